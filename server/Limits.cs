@@ -199,18 +199,6 @@ static class Limits
     /// <summary>Bytes that a notification to one player counts for, besides its length.</summary>
     public const int NotificationOverhead = 500;
 
-    /// <summary>Maximum characters of all rows that a search returns.</summary>
-    public const int MaxResponseCharacters = 1 << 20;
-
-    /// <summary>Maximum rows in one request.</summary>
-    public const int MaxChangesPerCall = 30;
-
-    /// <summary>Maximum conditions and sort orders of a search, and values in one of its lists.</summary>
-    public const int MaxConditions = 10, MaxSearchValues = 500;
-
-    /// <summary>Maximum rows that a search may skip.</summary>
-    public const int MaxSearchOffset = 10_000;
-
     // ---- rooms. Properties limits what they contain.
 
     /// <summary>Maximum players in a room.</summary>
@@ -222,7 +210,7 @@ static class Limits
     /// <summary>Maximum milliseconds for which a room waits for players who have left.</summary>
     public const int MaxRoomWaitMilliseconds = 600_000;
 
-    public const int MaxRoomUpdates = 50, MaxSoughtPlayers = 50, MaxRoomNameLength = 100;
+    public const int MaxRoomUpdates = 50, MaxRoomNameLength = 100;
 
     // ---- what others see
 

@@ -90,15 +90,16 @@ public sealed class VelmoraServer : IAsyncDisposable
         var roomStore = new RoomStore(database, options.Clock);
         var quickStart = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
         var blocks = new Blocks(database, players.Events);
+        var searchers = new SearcherReader(database, edition.TestUsers, options);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, logs,
-            lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quickStart).AddSingleton(blocks));
+            lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quickStart).AddSingleton(blocks)
+                .AddSingleton(searchers));
         var presences = new Presences(database, silo, players, options.Clock);
         presences.SubscribeToEvents();
         var joined = database.IsShared ? Join() : Task.CompletedTask;
         if (database.IsShared) players.Events.Broadcast = silo.Broadcast;
         silo.Rejoined += players.Events.ReportMissed;
-        var rooms = new RoomService(silo, players, presences, blocks, new(database, edition.TestUsers, options), quotas,
-            content, options.Clock);
+        var rooms = new RoomService(silo, players, quotas, content, options.Clock);
         string defaultMatches = database.IsShared ? $"velmora-{options.Port}.matches"
             : Path.ChangeExtension(options.Database, "matches");
         var saved = new SavedMatches(options.Matches ?? defaultMatches, log);
@@ -275,7 +276,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         new Friendships(database, store, players, presences, blocks, platforms).RegisterHandlers(dispatcher);
-        store.RegisterHandlers(dispatcher);
+        new RowRequests(database, store).RegisterHandlers(dispatcher);
         var names = new NameRegistry(store, options.Data ?? DataFolder.Find());
         new Accounts(database, store, ids, players, names, new(options.Host, log, options.Clock), quotas, options.Clock,
             platforms).RegisterHandlers(dispatcher);
@@ -302,8 +303,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var rules = new MatchRulesStore(store, content, options.Program);
         var playerFactory = new MatchPlayerFactory(database, content, log);
         var limiter = new MatchLimiter(players);
-        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, limiter,
-            quotas, options, log);
+        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, players,
+            limiter, quotas, options, log);
         var locator = new MatchLocator(database, store, silo, players.Events, relays, saved, rules, matchHost,
             options, log);
         locator.SubscribeToEvents();

@@ -22,6 +22,7 @@ static class CheckCommand
         errors.AddRange(FieldsCommand.Unexplained);
         foreach (string error in errors) Console.Error.WriteLine(error);
         if (errors.Count == 0) Console.WriteLine($"all data files are valid ({watch.ElapsedMilliseconds} ms)");
-        return errors.Count == 0 && (!showsCoverage || Coverage.Run() == 0) ? 0 : 1;
+        if (errors.Count > 0) return 1;
+        return showsCoverage ? Coverage.Run() : 0;
     }
 }

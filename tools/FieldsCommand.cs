@@ -20,13 +20,14 @@ static class FieldsCommand
         options.RejectUnknown();
         if (name == null)
         {
-            Console.WriteLine("Records in data files: " + string.Join(", ",
-                Settable.Select(static type => type.Name).Order()));
+            string names = string.Join(", ", Settable.Select(static type => type.Name).Order());
+            Console.WriteLine("Records in data files: " + names);
             return 0;
         }
         var record = Settable.Concat(OnTheWire)
-            .FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? Member(name)
-            ?? throw new UsageException($"there is no record {name}; without a name, this command lists all");
+            .FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? Member(name);
+        if (record == null)
+            throw new UsageException($"there is no record {name}; without a name, this command lists all");
         if (Explain(record) is { Length: > 0 } description) Console.WriteLine(description + "\n");
         (string Name, Type Type, string Description)[] fields = [.. Settings(record)];
         if (fields.Length == 0)
@@ -36,17 +37,18 @@ static class FieldsCommand
             fields = [.. record.GetFields().Where(static field => !field.IsLiteral)
                 .Select(static field => (field.Name, field.FieldType, Explain(field)))];
         }
+        int width = fields.Select(static field => field.Name.Length).DefaultIfEmpty().Max();
         foreach (var field in fields)
         {
-            Console.WriteLine($"{field.Name.PadRight(fields.Max(static field => field.Name.Length))}  {KindOf(field.Type),-16}  {field.Description}");
+            Console.WriteLine($"{field.Name.PadRight(width)}  {KindOf(field.Type),-16}  {field.Description}");
             if (field.Type.IsEnum) Console.WriteLine($"{"",8}{string.Join(", ", Enum.GetNames(field.Type))}");
         }
         return 0;
     }
 
     /// <summary>Errors for all fields that data files can set, but that have no description.</summary>
-    public static IEnumerable<string> Unexplained => Settable.SelectMany(static type => Settings(type)
-        .Where(static set => set.Description.Length == 0)
+    public static IEnumerable<string> Unexplained => Settable.SelectMany(static type =>
+        Settings(type).Where(static set => set.Description.Length == 0)
             .Select(set => $"{type.Name}.{set.Name} has no description; add a summary where it is declared"));
 
     /// <summary>Returns the type of a union member, found by its name in data files.</summary>
@@ -54,7 +56,7 @@ static class FieldsCommand
         Settable.Where(static type => type.IsAssignableTo(typeof(IRecord))).Select(Shape.Of)
             .Where(static shape => shape.Kind == ShapeKind.Union)
             .SelectMany(static shape => shape.Members)
-                .Where(member => member.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
+            .Where(member => member.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
             .Select(static member => member.Shape.Type).FirstOrDefault();
 
     static IEnumerable<Type> OnTheWire =>
@@ -65,14 +67,14 @@ static class FieldsCommand
     /// <summary>
     /// The components of prototypes and the top-level objects of the files, with everything that they contain.
     /// </summary>
-    static IReadOnlyCollection<Type> Settable =>
-        settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
+    static IReadOnlyCollection<Type> Settable => settable ??= Reach(
+    [
+        .. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
         typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo),
-        typeof(InheritInfoAsset),
-        typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig),
-        typeof(RankLevel), typeof(SignInRewards),
-        typeof(Prices),
-        typeof(PetConfigData), typeof(CollectionConfig), typeof(EmoticonPack), typeof(Client.Core.Tutorial), .. Bots]);
+        typeof(InheritInfoAsset), typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue),
+        typeof(BattlePassRewardConfig), typeof(RankLevel), typeof(SignInRewards), typeof(Prices),
+        typeof(PetConfigData), typeof(CollectionConfig), typeof(EmoticonPack), typeof(Client.Core.Tutorial), .. Bots
+    ]);
 
     static IEnumerable<Type> Bots => typeof(MatchRules).Assembly.GetTypes()
         .Where(static type => !type.IsAbstract
@@ -85,12 +87,13 @@ static class FieldsCommand
         var found = new HashSet<Type>();
         var next = new Stack<Type>(roots);
         while (next.TryPop(out var type))
-            if (!type.IsEnum && (type == typeof(PhysicsCollider2D) || IsOwn(type))
-                && !found.Contains(type) && Settings(type).ToArray() is { Length: > 0 } fields)
-            {
-                found.Add(type);
-                foreach (var field in fields) next.Push(Inner(field.Type, byName: false));
-            }
+        {
+            if (type.IsEnum || found.Contains(type) || type != typeof(PhysicsCollider2D) && !IsOwn(type)) continue;
+            var fields = Settings(type).ToArray();
+            if (fields.Length == 0) continue;
+            found.Add(type);
+            foreach (var field in fields) next.Push(Inner(field.Type, byName: false));
+        }
         return found;
     }
 
@@ -105,20 +108,28 @@ static class FieldsCommand
     /// Returns the element type of a list, or the asset type of a reference. References in data files only contain a
     /// name.
     /// </summary>
-    static Type Inner(Type type, bool byName = true) => type.IsArray ? Inner(type.GetElementType()!, byName)
-        : type.IsGenericType && (byName || type.GetGenericTypeDefinition() != typeof(AssetRef<>))
-            ? Inner(type.GenericTypeArguments[^1], byName) : type;
+    static Type Inner(Type type, bool byName = true)
+    {
+        if (type.IsArray) return Inner(type.GetElementType()!, byName);
+        bool hasInner = type.IsGenericType && (byName || type.GetGenericTypeDefinition() != typeof(AssetRef<>));
+        return hasInner ? Inner(type.GenericTypeArguments[^1], byName) : type;
+    }
 
     /// <summary>Returns the fields that data files can set, in the order of their declaration.</summary>
     static IEnumerable<(string Name, Type Type, string Description)> Settings(Type record)
     {
         var fields = record.GetFields(BindingFlags.Public | BindingFlags.Instance);
         if (!record.IsAssignableTo(typeof(IRecord)))
-            return [.. fields.Where(AssetFill.IsSetting)
-                .Select(static field => (field.Name, field.FieldType, Explain(field))),
-                .. record.GetProperties().Where(property => property.SetMethod is { IsPublic: true, IsStatic: false }
-                    && property.DeclaringType == record)
-                    .Select(static property => (property.Name, property.PropertyType, Explain(property)))];
+        {
+            var properties = record.GetProperties().Where(property => property.DeclaringType == record
+                && property.SetMethod is { IsPublic: true, IsStatic: false });
+            return
+            [
+                .. fields.Where(AssetFill.IsSetting)
+                    .Select(static field => (field.Name, field.FieldType, Explain(field))),
+                .. properties.Select(static property => (property.Name, property.PropertyType, Explain(property)))
+            ];
+        }
         var shape = Shape.Of(record);
         if (shape.Kind == ShapeKind.Union)
             return shape.Members.Select(static member => (member.Name.ToUpperInvariant(), member.Shape.Type,
@@ -137,10 +148,15 @@ static class FieldsCommand
         if (type == typeof(string) || type == typeof(QString64)) return "text";
         if (type == typeof(FpVec2) || type == typeof(Vector2)) return "[x, y]";
         if (type.IsEnum) return type.IsDefined(typeof(FlagsAttribute)) ? "some of" : "one of";
-        string inner = Inner(type) is var of && of != type ? KindOf(of) : type.Name;
+        var element = Inner(type);
+        string inner = element != type ? KindOf(element) : type.Name;
         if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>))
-            return inner switch { nameof(EntityPrototype) => "prototype", nameof(AudioPlaybackData) => "sound",
-                _ => inner };
+            return inner switch
+            {
+                nameof(EntityPrototype) => "prototype",
+                nameof(AudioPlaybackData) => "sound",
+                _ => inner
+            };
         return type.IsArray || type.IsGenericType ? "list of " + inner : inner;
     }
 
@@ -152,10 +168,12 @@ static class FieldsCommand
         Explain(field.DeclaringType!.Assembly, $"F:{field.DeclaringType.FullName!.Replace('+', '.')}.{field.Name}");
 
     /// <summary>Properties of positional records are described as parameters of the record.</summary>
-    static string Explain(PropertyInfo property) =>
-        Explain(property.DeclaringType!.Assembly,
-            $"P:{property.DeclaringType.FullName}.{property.Name}") is { Length: > 0 } own ? own
-            : Explain(property.DeclaringType!.Assembly, $"T:{property.DeclaringType.FullName}:{property.Name}");
+    static string Explain(PropertyInfo property)
+    {
+        var type = property.DeclaringType!;
+        string own = Explain(type.Assembly, $"P:{type.FullName}.{property.Name}");
+        return own.Length > 0 ? own : Explain(type.Assembly, $"T:{type.FullName}:{property.Name}");
+    }
 
     static string Explain(Type type) => Explain(type.Assembly, "T:" + type.FullName!.Replace('+', '.'));
 
@@ -164,8 +182,11 @@ static class FieldsCommand
         if (!descriptions.TryGetValue(assembly, out var all))
         {
             string file = Path.Combine(AppContext.BaseDirectory, assembly.GetName().Name + ".xml");
-            if (!File.Exists(file)) throw new FileNotFoundException($"{file} is missing: it contains the descriptions, and is created by the build");
-            all = descriptions[assembly] = [];
+            if (!File.Exists(file))
+                throw new FileNotFoundException($"{file} is missing: it contains the descriptions, "
+                    + "and is created by the build");
+            all = [];
+            descriptions[assembly] = all;
             foreach (var member in XDocument.Load(file).Descendants("member"))
             {
                 string at = member.Attribute("name")!.Value;

@@ -40,11 +40,10 @@ static partial class UnreadFields
         Dictionary<string, JsonElement>? components = null);
     sealed record Clip(int frames, Dictionary<string, Key[]> tracks, bool loop = false);
     sealed record Key(float f = 0, float x = 0, float y = 0, float r = 0, float s = 0, float sx = 0, float sy = 0,
-        float a = 0, float z = 0,
-        string e = "", string v = "");
+        float a = 0, float z = 0, string e = "", string v = "");
 
-    static readonly JsonSerializerOptions strict = new(Edition.JsonOptions) { UnmappedMemberHandling =
-        JsonUnmappedMemberHandling.Disallow };
+    static readonly JsonSerializerOptions strict =
+        new(Edition.JsonOptions) { UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow };
 
     static Regex Named(string files) => new($"^({files})\\.json$");
 
@@ -57,7 +56,9 @@ static partial class UnreadFields
             string name = Path.GetRelativePath(data, file).Replace('\\', '/');
             if (known.IsMatch(name)) continue;
             var type = Array.Find(tables, table => table.Files.IsMatch(name)).Type;
-            if (type == null) yield return $"data/{name}:1: misspelt fields in this file wouldn't be found; add its type to tools/UnreadFields.cs";
+            if (type == null)
+                yield return $"data/{name}:1: misspelt fields in this file wouldn't be found; "
+                    + "add its type to tools/UnreadFields.cs";
             else if (FindError(File.ReadAllText(file), type) is { } fault) yield return $"data/{name}:{fault}";
         }
     }

@@ -30,12 +30,13 @@ static unsafe partial class UnreadWords
         var game = typeof(Client.Core.DataCheck).Assembly;
         var parts = game.GetReferencedAssemblies()
             .Where(static part => part.Name!.StartsWith("velmora", StringComparison.OrdinalIgnoreCase));
-        HashSet<string> used = [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf),
-            .. FilesOf("*.json").SelectMany(TextsOf)];
+        HashSet<string> used =
+            [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf), .. FilesOf("*.json").SelectMany(TextsOf)];
         foreach (string table in FilesOf("*.tsv"))
             foreach (var (number, row) in File.ReadLines(table).Index().Skip(1))
             {
-                string term = row.Split('\t')[0], place = Path.GetRelativePath(data, table).Replace('\\', '/');
+                string term = row.Split('\t')[0];
+                string place = Path.GetRelativePath(data, table).Replace('\\', '/');
                 if (!IsUsed(term)) yield return $"data/{place}:{number + 1}: \"{term}\" isn't used; delete the row";
             }
 

@@ -26,9 +26,11 @@ public static class CommodityTexts
             if (IsHeading(line))
             {
                 passive = line.Split('-')[1].Replace("：", "");
-                string heading = (isChinese ? line : line.Replace("<size=30>", "<size=29>")
-                    .Replace(Passive + "-", Passive + " · ")).Replace("：", "");
-                text.Append(heading.Replace(passive, Say(passive)).Replace(Passive, Say(Passive)));
+                string heading = line;
+                if (!isChinese)
+                    heading = line.Replace("<size=30>", "<size=29>").Replace(Passive + "-", Passive + " · ");
+                heading = heading.Replace("：", "").Replace(passive, Say(passive)).Replace(Passive, Say(Passive));
+                text.Append(heading);
             }
             else if (passive != "")
             {

@@ -27,14 +27,19 @@ public sealed class EquipmentCatalogue
     public EquipmentCatalogue(ScrollList scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped,
         Node? shelves = null)
     {
-        (this.scroll, this.tabs) = (scroll, tabs);
+        this.scroll = scroll;
+        this.tabs = tabs;
+        this.tapped = tapped;
+        this.shelves = shelves;
         make = scroll.CreateRow;
-        (this.tapped, this.shelves) = (tapped, shelves);
         if (shelves != null) page.Add(shelves);
         foreach (var info in GameData.ShopEquipment)
-            page.Add(Put(info, first + new Vector2(column * (Column(info.Index) - 1),
-                RowHeight * (Row(info.Index) - 1))));
-        (scroll.CreateRow, scroll.Count) = (() => page, 1);
+        {
+            var place = new Vector2(column * (Column(info.Index) - 1), RowHeight * (Row(info.Index) - 1));
+            page.Add(Put(info, first + place));
+        }
+        scroll.CreateRow = () => page;
+        scroll.Count = 1;
         tabs.Changed += group =>
         {
             GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
@@ -88,10 +93,15 @@ public sealed class EquipmentCatalogue
     {
         int rows = 0;
         foreach (var (info, item) in goods.Values)
-            if (item.Node.Visible = (int)info.Type == group) rows = Math.Max(rows, Row(info.Index));
+        {
+            bool isShown = (int)info.Type == group;
+            item.Node.Visible = isShown;
+            if (isShown) rows = Math.Max(rows, Row(info.Index));
+        }
         for (int i = 0; i < shelves?.Children.Count; i++) shelves.Children[i].Visible = i < rows;
         page.Size = new(scroll.Size.X, rows * RowHeight + BottomMargin);
-        (scroll.Step, scroll.Offset) = (new(0, page.Size.Y), 0);
+        scroll.Step = new(0, page.Size.Y);
+        scroll.Offset = 0;
     }
 
     // The index contains the position: 1203 is in the first category, second column, third row.
@@ -109,11 +119,11 @@ public sealed class EquipmentCatalogue
     public void ShowLines(CommodityInfo target)
     {
         foreach (int part in target.SynthesisIndexs)
-            if (InfoOf(part) is { } info)
-            {
-                Connect(part, target.Index);
-                ShowLines(info);
-            }
+        {
+            if (InfoOf(part) is not { } info) continue;
+            Connect(part, target.Index);
+            ShowLines(info);
+        }
     }
 
     /// <summary>

@@ -17,7 +17,8 @@ public sealed class ItemBuild
 
     public ItemBuild(HeroInfo hero, Preferences preferences)
     {
-        (this.hero, this.preferences) = (hero, preferences);
+        this.hero = hero;
+        this.preferences = preferences;
         goods = FindSaved(hero, preferences) ?? DefaultOf(hero);
         while (goods.Count < Slots) goods.Add(-1);
     }
@@ -28,9 +29,11 @@ public sealed class ItemBuild
     /// Returns the player's build for a hero, which may be empty; null if there is none. The account has priority over
     /// this device, because another device may have changed the build since.
     /// </summary>
-    public static List<int>? FindSaved(HeroInfo hero, Preferences preferences) =>
-        Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known)
-            : preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : null;
+    public static List<int>? FindSaved(HeroInfo hero, Preferences preferences)
+    {
+        if (Player.preparation.TryGetValue(hero.HeroName, out var known)) return Read(known);
+        return preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : null;
+    }
 
     public HeroInfo Hero => hero;
 
@@ -72,11 +75,14 @@ public sealed class ItemBuild
     {
         var missing = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName)).ToArray();
         foreach (var hero in missing)
-            Player.preparation[hero.HeroName] = preferences.Has(KeyOf(hero)) ? preferences.GetText(KeyOf(hero))
-                : Write(DefaultOf(hero));
-        return TapDataStorage.Instance.SetCustomData(
-            preparation: missing.ToDictionary(static hero => hero.HeroName,
-                static hero => Player.preparation[hero.HeroName]));
+        {
+            bool isOnDevice = preferences.Has(KeyOf(hero));
+            Player.preparation[hero.HeroName] =
+                isOnDevice ? preferences.GetText(KeyOf(hero)) : Write(DefaultOf(hero));
+        }
+        var added = missing.ToDictionary(static hero => hero.HeroName,
+            static hero => Player.preparation[hero.HeroName]);
+        return TapDataStorage.Instance.SetCustomData(preparation: added);
     }
 
     static string KeyOf(HeroInfo hero) => "preparation-" + hero.HeroName;
@@ -84,9 +90,10 @@ public sealed class ItemBuild
     static unsafe List<int> DefaultOf(HeroInfo hero)
     {
         var build = new List<int>();
-        if (GameData.Content.Assets.Find(hero.Prototype) is { } prototype
-            && prototype.Find<Inventory>() is var inventory && inventory != null)
-            foreach (int commodity in prototype.Open(inventory->Preset)) build.Add(commodity);
+        if (GameData.Content.Assets.Find(hero.Prototype) is not { } prototype) return build;
+        var inventory = prototype.Find<Inventory>();
+        if (inventory == null) return build;
+        foreach (int commodity in prototype.Open(inventory->Preset)) build.Add(commodity);
         return build;
     }
 
@@ -94,8 +101,10 @@ public sealed class ItemBuild
         string.Concat(goods.Where(static commodity => commodity > 0)
             .Select(static commodity => "/" + commodity.ToString(CultureInfo.InvariantCulture)));
 
-    static List<int> Read(string text) =>
-        [.. text.Split('/').Select(static part => int.TryParse(part, CultureInfo.InvariantCulture, out int commodity)
-            ? commodity : 0)
-            .Where(static commodity => commodity > 0).Take(Slots)];
+    static List<int> Read(string text)
+    {
+        var numbers = text.Split('/').Select(static part =>
+            int.TryParse(part, CultureInfo.InvariantCulture, out int commodity) ? commodity : 0);
+        return [.. numbers.Where(static commodity => commodity > 0).Take(Slots)];
+    }
 }

@@ -25,8 +25,8 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     protected override void OnCreate()
     {
         tab0.Clicked += () => SwitchTo(GetOrCreate<InheritView>(Scene).SelectHero(build.Hero));
-        cabinets = new(scroll, new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1), first: default,
-            column: 350, item => Choose(item, -1, item.Index));
+        var tabs = new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1);
+        cabinets = new(scroll, tabs, first: default, column: 350, item => Choose(item, -1, item.Index));
         slots.Bind = FillSlot;
         slots.OnTap(slot => Choose(null, slot, build[slot]));
         slots.OnTap(Add, "AddBtn");
@@ -57,7 +57,8 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         if (isComplete) return;
         await Cloud.RunAndLogErrors(async () =>
         {
-            if (!await LoginManager.WaitForPlayer(this) || isComplete) return;
+            bool isLoaded = await LoginManager.WaitForPlayer(this);
+            if (!isLoaded || isComplete) return;
             isComplete = true;
             var saved = ItemBuild.Complete(App.Preferences);
             if (!isChangePreparation) OnSelectionHeroAction(build.Hero);
@@ -75,7 +76,8 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     void OnSelectionHeroAction(HeroInfo hero)
     {
         build = new(hero, App.Preferences);
-        (portrait.Look, HeroName.Text) = ("avatar/" + hero.Folder, MenuManager.Localization(hero.HeroName));
+        portrait.Look = "avatar/" + hero.Folder;
+        HeroName.Text = MenuManager.Localization(hero.HeroName);
         // The player may want the same item for several heroes.
         bool isFromCabinet = selectionCommodityInfo != null && chosenSlot < 0;
         if (!isFromCabinet)
@@ -91,7 +93,8 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     void FillSlot(Node row, int slot)
     {
         int commodity = build[slot];
-        bool isEmpty = commodity < 0, hasChosen = selectionCommodityInfo != null;
+        bool isEmpty = commodity < 0;
+        bool hasChosen = selectionCommodityInfo != null;
         row.Find("IconImg").Visible = !isEmpty;
         if (!isEmpty) row.Find<Widget>("IconImg").Look = "item/" + commodity;
         row.Find<Widget>("cell").Look = isEmpty ? "cell_0" : "cell_1";
@@ -118,9 +121,10 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         cabinets.HideLines();
         foreach (var part in details.Children) part.Visible = info != null;
         if (info == null) return;
+        detailIcon.Look = "item/" + info.Index;
+        detailName.Text = MenuManager.Localization(info.Name);
+        price.Text = Numbers.Format(info.Price);
         string description = CommodityTexts.Details(info, !App.Texts.IsLatin);
-        (detailIcon.Look, detailName.Text, price.Text) = ("item/" + info.Index, MenuManager.Localization(info.Name),
-            Numbers.Format(info.Price));
         text.Text = description[(description.IndexOf('\n') + 1)..];                 // the name is already shown above
         cabinets.ShowLines(info);
     }
@@ -137,6 +141,10 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         slots.Refresh();
     }
 
-    void ShowButton(bool isEditing) => (isChangePreparation, editing.Visible, change.Visible) =
-        (isEditing, isEditing, !isEditing);
+    void ShowButton(bool isEditing)
+    {
+        isChangePreparation = isEditing;
+        editing.Visible = isEditing;
+        change.Visible = !isEditing;
+    }
 }

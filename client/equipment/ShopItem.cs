@@ -38,7 +38,11 @@ public sealed class ShopItem : Component
             cell.Look = "cell_" + (commodity / 100 % 10) switch { 1 => 0, 2 => 1, _ => 3 };
     }
 
-    public void SetName(string name, int price) => (nameTxt!.Text, coinsTxt!.Text) = (name, Numbers.Format(price));
+    public void SetName(string name, int price)
+    {
+        nameTxt!.Text = name;
+        SetPrice(price);
+    }
 
     public void SetPrice(int price) => coinsTxt!.Text = Numbers.Format(price);
 
@@ -52,8 +56,14 @@ public sealed class ShopItem : Component
 
     protected override void OnUpdate(float time)
     {
-        if (showDetailTime > 0) showDetailTime -= time;
-        else if (mask is { Visible: true }) (detailTxt!.Text, mask.Visible) = ("", false);
+        if (showDetailTime > 0)
+        {
+            showDetailTime -= time;
+            return;
+        }
+        if (mask is not { Visible: true }) return;
+        detailTxt!.Text = "";
+        mask.Visible = false;
     }
 
     /// <summary>Shows a piece of the line that connects a commodity with its components, from 1 to 6.</summary>

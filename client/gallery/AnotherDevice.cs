@@ -16,19 +16,22 @@ static class AnotherDevice
     public static async Task<T> Look<T>(string preferences, string secrets, Uri[] servers, Func<App, Task<T>> look,
         Func<App, LoginManager, Task>? arrive = null, Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null)
     {
-        string settings = Copy(preferences), keys = Copy(secrets);
+        string settings = Copy(preferences);
+        string keys = Copy(secrets);
         var clock = DateTimeUtil.Clock;
         var edition = Cloud.Edition;
         var begun = UserManager.Instance.SignedInAt;
         GameInstance.StartNew();
-        (DateTimeUtil.Clock, Cloud.Edition) = (clock, edition);
-        await using var connection = Cloud.Connection =
-            new(servers) { Interceptor = way ?? (static (_, send) => send()) };
+        DateTimeUtil.Clock = clock;
+        Cloud.Edition = edition;
+        await using var connection = new Connection(servers) { Interceptor = way ?? (static (_, send) => send()) };
+        Cloud.Connection = connection;
         using var device = new App(new Preferences(settings), silent: true);
         LocalizationUtil.Use(device.Texts);
         var login = new LoginManager(new(new Secrets(keys)), device.Preferences);
         if (arrive != null) await arrive(device, login);
-        else while (!await login.TryAgain()) await Task.Delay(RetryMilliseconds);
+        else
+            while (!await login.TryAgain()) await Task.Delay(RetryMilliseconds);
         // Rewards of a day or season that has ended stay open until the next sign-in.
         UserManager.Instance.SignedInAt = begun;
         var seen = await look(device);

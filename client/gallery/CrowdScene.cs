@@ -11,16 +11,16 @@ sealed class CrowdScene : Scene
     protected override void OnCreate()
     {
         var heroes = Directory.GetDirectories(Screen.Storage.DataPath.Combine("heroes"))
-            .Select(f => Path.GetFileName(f)).Order()
-            .Concat(["minion_soldier", "minion_mage", "minion_tank", "minion_super"]).ToArray();
+            .Select(f => Path.GetFileName(f)).Order();
+        string[] looks = [.. heroes, "minion_soldier", "minion_mage", "minion_tank", "minion_super"];
         string[] clips = ["walk", "attack", "idle", "skill_1"];
         for (int i = 0; i < 100; i++)
         {
-            var player = new SpriteClipPlayer(App.PuppetFiles.Get("puppets/" + heroes[i % heroes.Length])) { Flip =
-                i % 2 == 1 };
+            string look = looks[i % looks.Length];
+            var player = new SpriteClipPlayer(App.PuppetFiles.Get("puppets/" + look)) { Flip = i % 2 == 1 };
             player.Play(clips[i % clips.Length], i, loops: true);
-            units.Add((player, new(100 + i % 13 * 144, 170 + i / 13 * 124),
-                heroes[i % heroes.Length].StartsWith("minion") ? .26f : .3f));
+            var place = new Vector2(100 + i % 13 * 144, 170 + i / 13 * 124);
+            units.Add((player, place, look.StartsWith("minion") ? .26f : .3f));
         }
     }
 

@@ -31,9 +31,10 @@ sealed class GardenVisit : Component
     {
         var views = EntityViews.Instance!;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Hero } hero
-                && hero.GetComponent<HealthBarUpdater>() == null)
-                hero.Attach(new HealthBarUpdater());
+        {
+            if (views[i] is not CharacterEntityView { Type: UnitType.Hero } hero) continue;
+            if (hero.GetComponent<HealthBarUpdater>() == null) hero.Attach(new HealthBarUpdater());
+        }
         TopDownCameraControllerRoom.Instance!.Target ??= views.Find(GameManager.GetLocalPlayer());
     }
 }

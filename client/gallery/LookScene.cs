@@ -14,7 +14,8 @@ sealed class LookScene(string look) : Scene
     protected override void OnCreate()
     {
         var puppet = App.PuppetFiles.Get(look);
-        scale = look.StartsWith("puppets/") ? look.Contains("minion") ? .26f : .3f : .5f;
+        scale = .5f;
+        if (look.StartsWith("puppets/")) scale = look.Contains("minion") ? .26f : .3f;
         var style = new TextStyle(20, Color.White, Colours.Parse("#2C4A2C"), 5);
         if (look.StartsWith("battle/")) room *= 2;                    // buildings
         int across = (int)(1920 / room.X);
@@ -23,9 +24,12 @@ sealed class LookScene(string look) : Scene
             var player = new SpriteClipPlayer(puppet);
             player.Play(name, loops: true);
             int i = clips.Count;
-            clips.Add((player, Root.Add(
-                new Widget { Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
-                    Position = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30) })));
+            var label = Root.Add(new Widget
+            {
+                Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
+                Position = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30),
+            });
+            clips.Add((player, label));
         }
     }
 

@@ -19,9 +19,8 @@ static partial class PageNumbers
     const float PauseTime = .5f, FrameTime = .05f;
 
     /// <summary>The tables of the pages.</summary>
-    public static string[] Pages { get; } =
-        [.. Panel.Tables.Where(static table => Panel.CreateFor(table)!.GetType()
-            .Namespace != typeof(GameScene).Namespace)];
+    public static string[] Pages { get; } = [.. Panel.Tables.Where(static table =>
+        Panel.CreateFor(table)!.GetType().Namespace != typeof(GameScene).Namespace)];
 
     public static async Task<Panel> Open(App app, string table)
     {
@@ -46,7 +45,10 @@ static partial class PageNumbers
     {
         var all = new Dictionary<string, string>();
         foreach (string page in pages)
-            foreach (var (place, text) in ReadTexts(await Open(app, page), withWords)) all[place] = text;
+        {
+            var panel = await Open(app, page);
+            foreach (var (place, text) in ReadTexts(panel, withWords)) all[place] = text;
+        }
         return all;
     }
 
@@ -69,9 +71,10 @@ static partial class PageNumbers
             var before = odd;
             string[] both = [.. own.Keys.Intersect(anew.Keys)];
             if (i == 0) compared = both.Length;
-            odd = both.Where(place => own[place] != anew[place]
-                && (i == 0 || before.GetValueOrDefault(place) == (own[place], anew[place])))
-                .ToDictionary(static place => place, place => (own[place], anew[place]));
+            var differing = both.Where(place => own[place] != anew[place]);
+            if (i > 0)
+                differing = differing.Where(place => before.GetValueOrDefault(place) == (own[place], anew[place]));
+            odd = differing.ToDictionary(static place => place, place => (own[place], anew[place]));
             pages =
                 [.. pages.Where(page => odd.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
         }
@@ -90,11 +93,12 @@ static partial class PageNumbers
         {
             // Tips are chosen at random.
             if (!node.Visible || node.Ids.Any(static id => id.StartsWith("tipTxt", StringComparison.Ordinal))) return;
-            if (node is Widget { Text: { Length: > 0 } text }
-                && (withWords || IgnoredDigits().Replace(text, "").Any(char.IsAsciiDigit))) all[place] = text;
+            if (node is Widget { Text: { Length: > 0 } text } && (withWords || HasNumber(text))) all[place] = text;
             for (int i = 0; i < node.Children.Count; i++) Read(node.Children[i], $"{place}/{node.Children[i].Name}{i}");
         }
     }
+
+    static bool HasNumber(string text) => IgnoredDigits().Replace(text, "").Any(char.IsAsciiDigit);
 
     /// <summary>Digits that aren't values: colours, and the default names of new players.</summary>
     [GeneratedRegex(@"<[^>]*>|cat\d{8}")] private static partial Regex IgnoredDigits();

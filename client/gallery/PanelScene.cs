@@ -33,26 +33,32 @@ sealed class PanelScene(Panel panel) : Scene
     /// <summary>Opens a panel. Some need sample content.</summary>
     public static void Open(Panel panel)
     {
-        if (panel is PlayerDetails card && UserManager.Instance.friendInfos is [var friend, ..])
-            card.Show(friend.User.Id, "", friend.User.Nickname, 14);
-        else if (panel is ClaimRewardsView presents)
-            presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100),
-                RewardInheritInfo.Of(HeirloomSets.FindHeirloom(202)!, 4),
-                RewardHeroInfo.Of("石墩_1")!],
-                static _ => Task.FromResult(true));
-        else if (panel is InsufficientVoucherView offer)
-            offer.Offer(28, MenuManager.Localization("悟空"), static () => Task.CompletedTask);
-        else if (panel is RoomView && UserManager.Instance is { friendInfos: [var mate, ..] } player)
+        switch (panel)
         {
-            var seats = GameLobby.Instance.Team.Seats;
-            (seats[0], seats[1]) = (new(mate.User.Id, mate.User.Nickname, false, true),
-                new(player.ObjectId, player.UserName, true, true));
-            GameLobby.Instance.NotifyChanged();
-            panel.Open();
+            case PlayerDetails card when UserManager.Instance.friendInfos is [var friend, ..]:
+                card.Show(friend.User.Id, "", friend.User.Nickname, 14);
+                break;
+            case ClaimRewardsView claim:
+                var heirloom = RewardInheritInfo.Of(HeirloomSets.FindHeirloom(202)!, 4);
+                claim.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), heirloom, RewardHeroInfo.Of("石墩_1")!],
+                    static _ => Task.FromResult(true));
+                break;
+            case InsufficientVoucherView offer:
+                offer.Offer(28, MenuManager.Localization("悟空"), static () => Task.CompletedTask);
+                break;
+            case RoomView when UserManager.Instance is { friendInfos: [var mate, ..] } player:
+                var seats = GameLobby.Instance.Team.Seats;
+                seats[0] = new(mate.User.Id, mate.User.Nickname, false, true);
+                seats[1] = new(player.ObjectId, player.UserName, true, true);
+                GameLobby.Instance.NotifyChanged();
+                panel.Open();
+                break;
+            case HeroDetails details:
+                var forSale = GameData.Heroes.FirstOrDefault(static hero => !HeroCollection.Owns(hero, 0));
+                details.Show(forSale ?? GameData.Heroes[0]);
+                break;
+            default: panel.Open(); break;
         }
-        else if (panel is HeroDetails cat) cat.Show(GameData.Heroes.FirstOrDefault(static hero =>
-            !HeroCollection.Owns(hero, 0)) ?? GameData.Heroes[0]);
-        else panel.Open();
     }
 
     /// <summary>Opens the panel shortly after play has begun.</summary>
@@ -62,8 +68,8 @@ sealed class PanelScene(Panel panel) : Scene
 
         protected override void OnUpdate(float time)
         {
-            if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global
-                || global.GameTime < (Engine.Fp)Delay) return;
+            if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global) return;
+            if (global.GameTime < (Engine.Fp)Delay) return;
             Panel.GetOrCreate(Scene, table)!.Open();
             Node.Destroy();
         }

@@ -14,9 +14,9 @@ sealed class RankShowScene : Scene
     /// </summary>
     static readonly (Rank Before, bool IsWin, int Points)[] matches =
     [
-        (new(11, 2, 64, 1, 11), true, 21), (new(14, 4, 64, 1, 14), true, 21), (new(15, 2, 10, 1, 15), false, 8),
-        (new(7, 0, 10, 1, 9), false, 8),
-        (new(12, 2, 100, 1, 12), false, 20), (new(25, 12, 250, 3, 25), true, 35), (Rank.Initial, false, 8)
+        (new(11, 2, 64, 1, 11), true, 21), (new(14, 4, 64, 1, 14), true, 21),
+        (new(15, 2, 10, 1, 15), false, 8), (new(7, 0, 10, 1, 9), false, 8),
+        (new(12, 2, 100, 1, 12), false, 20), (new(25, 12, 250, 3, 25), true, 35), (Rank.Initial, false, 8),
     ];
 
     int next;
@@ -30,7 +30,8 @@ sealed class RankShowScene : Scene
 
     void Show()
     {
-        var (rank, isWin, points) = matches[next++ % matches.Length];
+        var (rank, isWin, points) = matches[next % matches.Length];
+        next++;
         var change = RankRules.AfterMatch(rank, Qualifying.TierOf(rank.Level)!, isWin, _ => points);
         QualifyingFinishView? show = null;
         show = Panel.AddTo(this, new QualifyingFinishView(change, () =>

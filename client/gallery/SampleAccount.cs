@@ -10,7 +10,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// What the sample player has: a little of everything, nothing at all, or long names and high numbers everywhere.
+/// The kinds of sample players: with a little of everything, with nothing, or with long names and high numbers.
 /// </summary>
 public enum Sample { Usual, Newcomer, Veteran }
 
@@ -22,18 +22,23 @@ public sealed class SampleAccount : IAsyncDisposable
 {
     // Nickname, rank, stars, and whether the player is online.
     static readonly (string Name, int Rank, int Stars, bool IsThere)[] usual =
-        [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true),
-            ("三花队长", 14, 4, false),
-            ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true)];
+    [
+        ("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true),
+        ("三花队长", 14, 4, false), ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true),
+    ];
 
     static readonly MatchModeType[] modes =
-        [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching,
-            MatchModeType.AIMatching];
+    [
+        MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching,
+        MatchModeType.AIMatching,
+    ];
 
     // Some can be upgraded, and some aren't in a set.
     static readonly (int Id, int Level, int Debris)[] heirlooms =
-        [(101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0),
-            (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2)];
+    [
+        (101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0),
+        (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2),
+    ];
 
     static readonly (string Title, string Text, int Coins)[] mails =
         [("奖励", "花园欢迎你。这些金币归你了", 500), ("公告", "小鱼干又换了地方", 0), ("补偿", "昨晚停电，抱歉", 200)];
@@ -67,9 +72,13 @@ public sealed class SampleAccount : IAsyncDisposable
         this.kind = kind;
         bool isLong = kind == Sample.Veteran;
         own = isLong ? Long + 'W' : "喵小侠";
-        others = kind == Sample.Newcomer ? [] : !isLong ? usual
-            : [.. usual.Select(static (other, i) => other with { Name = Long + (char)('A' + i),
-                Stars = other.Stars * Wealth })];
+        others = kind switch
+        {
+            Sample.Newcomer => [],
+            Sample.Veteran => [.. usual.Select(static (other, i) =>
+                other with { Name = Long + (char)('A' + i), Stars = other.Stars * Wealth })],
+            _ => usual,
+        };
     }
 
     int Times => kind == Sample.Veteran ? Wealth : 1;
@@ -117,22 +126,28 @@ public sealed class SampleAccount : IAsyncDisposable
             Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, RateLimitFactor = Speed,
             Content = static () => Task.FromResult(GameData.Content)
         }));
-        Cloud.Connection = new(account.server.Address) { RequestTimeout = answerTimeout,
-            Interceptor = road ?? (static (_, send) => send()) };
+        Cloud.Connection = new(account.server.Address)
+        {
+            RequestTimeout = answerTimeout, Interceptor = road ?? (static (_, send) => send()),
+        };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);
-        if (!await account.Login.Start()) throw new InvalidOperationException("the sample account can't sign in");
+        bool isSignedIn = await account.Login.Start();
+        if (!isSignedIn) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Connect(new SimulatedStore(preferences));
         Player.UserName = account.own;
         await account.server.OverwriteRow(Player.ObjectId, (PlayerProfile mine) => mine.nickname = account.own);
-        await account.server.OverwriteRow(Player.ObjectId,
-            (Account mine) => (mine.userName, mine.isCompletedNoviceGuidance) = (account.own, true));
+        await account.server.OverwriteRow(Player.ObjectId, (Account mine) =>
+        {
+            mine.userName = account.own;
+            mine.isCompletedNoviceGuidance = true;
+        });
         await Task.WhenAll(account.others.Select(account.AddPlayer));
         await account.AcceptFriends();
         Player.isCompletedNoviceGuidance = true;
-        if (kind != Sample.Newcomer) await Task.WhenAll(account.Refill(), account.Play(),
-            Task.Run(account.RecordReplays));
+        if (kind != Sample.Newcomer)
+            await Task.WhenAll(account.Refill(), account.Play(), Task.Run(account.RecordReplays));
         return account;
     }
 
@@ -145,23 +160,29 @@ public sealed class SampleAccount : IAsyncDisposable
     internal async Task BeginAgain()
     {
         bool isNew = !Player.Account.isfirstWeekRewards;
-        foreach (var blocked in await Social.QueryBlockList() ?? []) await Social.UnblockFriend(blocked.User.Id);
-        await Task.WhenAll([Refill(), .. people.Select(connection =>
-            Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: Player.ObjectId))))]);
+        var blockList = await Social.QueryBlockList() ?? [];
+        foreach (var blocked in blockList) await Social.UnblockFriend(blocked.User.Id);
+        var refill = Refill();
+        var requests = people.Select(static connection =>
+            Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: Player.ObjectId))));
+        await Task.WhenAll([refill, .. requests]);
         await AcceptFriends();
         if (isNew)
             await server.OverwriteRow(Player.ObjectId, static (Account account) =>
-                (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
+            {
+                account.isfirstWeekRewards = true;
+                account.firstWeekRewardsSignInDay = 2;
+            });
         await Store.LoadAll();
     }
 
     /// <summary>Accepts the first friend requests.</summary>
     async Task AcceptFriends()
     {
-        foreach (var request in (await Social.QueryFriendRequestList()
-            ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname))
-            .Take(Friends - Player.friendInfos.Count))
-            Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        var requests = await Social.QueryFriendRequestList() ?? [];
+        var first = requests.OrderBy(request => Array.FindIndex(others, o => o.Name == request.From.Nickname))
+            .Take(Friends - Player.friendInfos.Count);
+        foreach (var request in first) Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         await Social.InitFriendInfos();
     }
@@ -174,27 +195,39 @@ public sealed class SampleAccount : IAsyncDisposable
         var user = await connection.SignIn(DeviceKey.Create(), isNew: true);
         ids[other.Name] = user.Id;
         string face = RandomAvatarData.AddressPrefix + GameData.Heroes[Array.IndexOf(others, other)].Folder;
-        await server.OverwriteRow(user.Id,
-            (Account account) => (account.userName, account.userAvatar, account.coin) = (other.Name, face, 800));
-        var reached = new Rank(other.Rank, other.Stars, Integral: 60, ConsecutiveWins: 0, MaxLevel: other.Rank);
-        await server.OverwriteRow(user.Id,
-            (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (other.Name, face, reached));
+        await server.OverwriteRow(user.Id, (Account account) =>
+        {
+            account.userName = other.Name;
+            account.userAvatar = face;
+            account.coin = 800;
+        });
+        await server.OverwriteRow(user.Id, (PlayerRank rank) =>
+        {
+            rank.userName = other.Name;
+            rank.userAvatar = face;
+            rank.Rank = new(other.Rank, other.Stars, Integral: 60, ConsecutiveWins: 0, MaxLevel: other.Rank);
+        });
         await server.OverwriteRow<PetStories>(user.Id, stories => SamplePet.AddStories(stories, other.Rank));
-        await server.OverwriteRow(user.Id,
-            (PlayerProfile person) => (person.nickname, person.avatar, person.win, person.score) =
-                (other.Name, face, 1, 3 + other.Rank % 5));
-        await connection.Request(new SetPresence(other.IsThere,
-            new() { ["status"] = (other.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(),
-                _ => null } }));
+        await server.OverwriteRow(user.Id, (PlayerProfile profile) =>
+        {
+            profile.nickname = other.Name;
+            profile.avatar = face;
+            profile.win = 1;
+            profile.score = 3 + other.Rank % 5;
+        });
+        string? status = (other.Rank % 4) switch
+        {
+            1 => "房间中",
+            2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(),
+            _ => null,
+        };
+        await connection.Request(new SetPresence(other.IsThere, new() { ["status"] = status }));
         await connection.Request(new AskFriendship(Id: Player.ObjectId));
     }
 
     async Task Own()
     {
-        // The last third of the heroes and those on sale are still locked, if they have a price.
-        var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName,
-            hero => hero.Index < GameData.Heroes.Length * 2 / 3
-                && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
+        var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName, IsUnlocked);
         await server.OverwriteRow<Account>(Player.ObjectId, account =>
         {
             account.coin = 12480 * Times;
@@ -203,32 +236,50 @@ public sealed class SampleAccount : IAsyncDisposable
             account.unlockHero = heroes;
             // A skin for a hero that the player doesn't own yet.
             string missing = heroes.First(static hero => !hero.Value).Key;
-            account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1", missing + "_1"]).ToDictionary(static skin => skin,
-                static _ => true);
+            string[] skins = ["圣女_1", "电猫_1", "悟空_1", missing + "_1"];
+            account.unlockSkins = skins.ToDictionary(static skin => skin, static _ => true);
         });
         await server.OverwriteRow<HeirloomInventory>(Player.ObjectId, gear =>
         {
             gear.keyCount = 95 * Times;
-            gear.infos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level,
-                debris = piece.Debris })];
+            gear.infos = [.. heirlooms.Select(static piece =>
+                new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
             gear.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
             gear.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
-        var reached = new Rank(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
-        await server.OverwriteRow(Player.ObjectId,
-            (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (own, Player.Avatar, reached));
+        await server.OverwriteRow(Player.ObjectId, (PlayerRank rank) =>
+        {
+            rank.userName = own;
+            rank.userAvatar = Player.Avatar;
+            rank.Rank = new(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
+        });
         await server.OverwriteRow<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, Times));
         await server.OverwriteRow<PetStories>(Player.ObjectId, SamplePet.AddStories);
         await Store.LoadAll();
+    }
+
+    /// <summary>
+    /// Returns whether the player owns a hero. The last third of the heroes and those on sale are still locked, if they
+    /// have a price.
+    /// </summary>
+    static bool IsUnlocked(HeroInfo hero)
+    {
+        if (hero.Price == null) return true;
+        bool isOnSale = Player.discounts.Exists(offer => offer.name == hero.HeroName);
+        return hero.Index < GameData.Heroes.Length * 2 / 3 && !isOnSale;
     }
 
     /// <summary>Sends the mails.</summary>
     async Task Write()
     {
         foreach (var (title, text, coins) in mails)
-            await server.OverwriteRow(Player.ObjectId,
-                (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) =
-                    (title, text, coins > 0 ? 1 : 0, $"{coins}"));
+            await server.OverwriteRow(Player.ObjectId, (PlayerMail mail) =>
+            {
+                mail.title = title;
+                mail.content = text;
+                mail.rewardType = coins > 0 ? 1 : 0;
+                mail.rewardContent = $"{coins}";
+            });
     }
 
     async Task Play()
@@ -239,30 +290,34 @@ public sealed class SampleAccount : IAsyncDisposable
             {
                 userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name,
                 userId = seat == 0 ? Player.ObjectId : ids[others[(seat + i) % others.Length].Name],
-                heroGuid = Hero(i + seat),
-                kda = $"{seat + i}/{seat}/{9 - seat}",
-                equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat,
-                sufferDamage = 7000,
-                coin = 6100 - 300 * seat, level = 12 - seat % 3,
-                damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
+                heroGuid = Hero(i + seat), level = 12 - seat % 3,
+                kda = $"{seat + i}/{seat}/{9 - seat}", score = 12 - seat, isMvp = seat == 0,
+                equipmentId = "1301/1304/2302/4201/",
+                damage = 9000 - 900 * seat, damagePercentVal = .3f,
+                sufferDamage = 7000, sufferDamagePercentVal = .3f,
+                coin = 6100 - 300 * seat, coinPercentVal = .3f,
             }).ToArray();
             string match = await server.OverwriteRow("", (MatchHistoryDetails all) =>
             {
                 all.totalScore = "23/17";
                 all.TeamA = PlayerInfo.Join(team[..3]);
                 all.TeamB = PlayerInfo.Join(team[3..]);
-                (all.winTeam, all.gameDuration) = (i % 2, 780 + 40 * i);
+                all.winTeam = i % 2;
+                all.gameDuration = 780 + 40 * i;
             });
             await server.OverwriteRow(Player.ObjectId, (MatchHistoryEntry line) =>
             {
-                (line.userName, line.competitionInfoId, line.heroGuid, line.type) =
-                    (Player.UserName, match, Hero(i), modes[i % modes.Length].ToString());
+                line.userName = Player.UserName;
+                line.competitionInfoId = match;
+                line.heroGuid = Hero(i);
+                line.type = modes[i % modes.Length].ToString();
                 line.isFinish = true;
                 line.isWin = i % 2 == 0;
                 line.isMvp = i % 3 == 0;
                 line.kda = team[0].kda;
                 line.equipmentId = team[0].equipmentId;
-                (line.gameDuration, line.score) = (780 + 40 * i, 12 - i);
+                line.gameDuration = 780 + 40 * i;
+                line.score = 12 - i;
             });
         }
 

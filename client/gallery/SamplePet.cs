@@ -22,11 +22,15 @@ static class SamplePet
                 foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now }
             }
         ];
-        var finds = new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63),
-            ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) };
-        home.collections = [.. finds.Select(
-            static find => new PetCollectionInfo { code = find.Item1, value = find.Item2,
-                rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity })];
+        (string Code, int Value)[] finds =
+        [
+            ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63), ("marble", 26),
+            ("leaf", 22), ("button", 20), ("crust", 20),
+        ];
+        home.collections = [.. finds.Select(static find => new PetCollectionInfo
+        {
+            code = find.Code, value = find.Value, rarity = CollectionConfig.OfGame.Find(find.Code)!.rarity,
+        })];
     }
 
     /// <summary>Adds the stories of the player's own cat.</summary>
@@ -35,16 +39,23 @@ static class SamplePet
         long now = DateTimeUtil.GetSecondsTimestamp();
         stories.meowFriendCircles =
         [
-            new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust",
-                collectionValue = 20 },
-            new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle",
-                collectionValue = 180, isNew = true }
+            new()
+            {
+                catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust", collectionValue = 20,
+            },
+            new()
+            {
+                catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle", collectionValue = 180,
+                isNew = true,
+            },
         ];
     }
 
     /// <summary>Adds a story of a friend's cat: a race over the roofs.</summary>
     /// <param name="number">gives each friend's story a different time</param>
-    public static void AddStories(PetStories stories, int number) =>
-        stories.meowFriendCircles = [new() { outingEventId = 13,
-            timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) }];
+    public static void AddStories(PetStories stories, int number)
+    {
+        long time = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7);
+        stories.meowFriendCircles = [new() { outingEventId = 13, timeStamp = time }];
+    }
 }

@@ -7,21 +7,37 @@ namespace Velmora.Client.Gallery;
 /// </summary>
 static class SampleRewards
 {
+    static readonly (string Action, int Count)[] daily =
+    [
+        (TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21),
+        (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1),
+    ];
+
+    static readonly (string Action, int Count)[] seasonal =
+    [
+        (BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3),
+        (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64),
+    ];
+
     public static async Task AddTo(VelmoraServer server)
     {
         var player = UserManager.Instance.ObjectId;
         var store = TapDataStorage.Instance;
         var today = DateTimeUtil.GetBeiJingTime();
         await server.OverwriteRow<Account>(player, static account =>
-            (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay, account.signInDay, account.signInTime) =
-                (false, 7, 2, ""));
+        {
+            account.isfirstWeekRewards = false;
+            account.firstWeekRewardsSignInDay = 7;
+            account.signInDay = 2;
+            account.signInTime = "";
+        });
         var tasks = store.Tasks!;
-        foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3),
-            (TaskConstants.DAILY_KILL_ASSIST_30, 21),
-            (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)])
-            tasks.AddProgress(action, count);
-        await server.OverwriteRow<DailyTaskProgress>(player,
-            own => (own.day, own.challenges) = (Beijing.FormatDay(today), tasks.challenges));
+        foreach (var (action, count) in daily) tasks.AddProgress(action, count);
+        await server.OverwriteRow<DailyTaskProgress>(player, own =>
+        {
+            own.day = Beijing.FormatDay(today);
+            own.challenges = tasks.challenges;
+        });
 
         await server.OverwriteRow<SeasonPass>(player, static pass =>
         {
@@ -29,11 +45,9 @@ static class SampleRewards
             pass.exp = 0;
             pass.isBuyElite = false;
             pass.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(11 * SeasonPass.maxExp + 920);
-            (pass.receivedLevels, pass.eliteReceivedLevels) = ([.. Enumerable.Range(1, 10)], []);
-            foreach (var (action, count) in ((string, int)[])[(BattlePassTaskConst.GAME_1, 12),
-                (BattlePassTaskConst.WIN_5, 3),
-                (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64)])
-                pass.Action(action, count);
+            pass.receivedLevels = [.. Enumerable.Range(1, 10)];
+            pass.eliteReceivedLevels = [];
+            foreach (var (action, count) in seasonal) pass.Action(action, count);
         });
         await store.LoadAll();
     }

@@ -10,10 +10,9 @@ namespace Velmora.Client.Gallery;
 /// Script commands in addition to those of <see cref="ScriptPlayer"/>:
 /// <code>
 /// 1    account                  # prints the player's account as the server has it
-/// 2    go home                  # or "go match": a practice match with the first hero; "go match lizi" chooses another
-/// one
-/// 2    fight 7 330              # a match of six bots with seed 7, after 330 seconds of play; "fight 7 330 Solo" for
-/// another mode
+/// 2    go home                  # the main menu
+/// 2    go match                 # a practice match with the first hero; "go match lizi" chooses another one
+/// 2    fight 7 330              # a match of six bots with seed 7, after 330 seconds; "fight 7 330 Solo": another mode
 /// 3    panel shop               # opens the panel with this table, or closes it if it is open
 /// 4    gallery menu more        # a single screen in one of its states, like "./play --gallery menu --state more"
 /// 5    lang es                  # changes the language for everything that is shown from now on
@@ -25,17 +24,19 @@ static class ScriptCommands
     public static void AddTo(ScriptPlayer script, App app)
     {
         script.Commands["account"] = static words => _ = Cloud.RunAndLogErrors(PrintAccount);
-        script.Commands["go"] = where => app.Scenes.Load(
-            where is ["match", ..] ? LocalMatch.CreateScene(Hero(where.ElementAtOrDefault(1)), MatchModeType.Practice,
-                0, seed: 7) : new MainMenu());
+        script.Commands["go"] = where => app.Scenes.Load(SceneOf(where));
         script.Commands["fight"] = words => app.Scenes.Load(Fight(app, words));
-        script.Commands["panel"] =
-            name => Switch(Panel.GetOrCreate(app.Scenes.All[^1], name[0])
-                ?? throw new KeyNotFoundException($"unknown panel: \"{name[0]}\""));
+        script.Commands["panel"] = name => Switch(app, name[0]);
         script.Commands["gallery"] =
             screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
         script.Commands["lang"] = language => app.Texts.Language = language[0];
         script.Commands["memory"] = static _ => PrintMemory();
+    }
+
+    static Scene SceneOf(string[] where)
+    {
+        if (where is not ["match", ..]) return new MainMenu();
+        return LocalMatch.CreateScene(Hero(where.ElementAtOrDefault(1)), MatchModeType.Practice, 0, seed: 7);
     }
 
     /// <summary>
@@ -43,10 +44,11 @@ static class ScriptCommands
     /// </summary>
     static GameScene Fight(App app, string[] words)
     {
+        int seed = int.Parse(words[0]);
+        int played = int.Parse(words[1]);
         var mode = Enum.Parse<MatchModeType>(words.ElementAtOrDefault(2) ?? nameof(MatchModeType.AIMatching));
-        return LocalMatch.CreateScene(mode == MatchModeType.LadderMatching ? Hero(null) : null, mode, 0,
-            int.Parse(words[0]), app.Texts.Language,
-            int.Parse(words[1]));
+        var hero = mode == MatchModeType.LadderMatching ? Hero(null) : null;
+        return LocalMatch.CreateScene(hero, mode, 0, seed, app.Texts.Language, played);
     }
 
     static HeroInfo Hero(string? folder) =>
@@ -58,8 +60,10 @@ static class ScriptCommands
         if (await TapDataStorage.Instance.GetUserData() is { } row) Console.WriteLine(row.ToString());
     }
 
-    static void Switch(Panel panel)
+    static void Switch(App app, string name)
     {
+        var panel = Panel.GetOrCreate(app.Scenes.All[^1], name)
+            ?? throw new KeyNotFoundException($"unknown panel: \"{name}\"");
         if (panel.IsOpen) panel.Close();
         else PanelScene.Open(panel);
     }
@@ -79,7 +83,9 @@ static class ScriptCommands
         }
         if (OperatingSystem.IsLinux()) malloc_trim(0);
         const double mega = 1 << 20;
+        double all = Environment.WorkingSet / mega;
+        double managed = GC.GetTotalMemory(false) / mega;
         Console.WriteLine(FormattableString.Invariant(
-            $"{Environment.WorkingSet / mega:0.0} MB of memory, including {GC.GetTotalMemory(false) / mega:0.0} MB of managed objects"));
+            $"{all:0.0} MB of memory, including {managed:0.0} MB of managed objects"));
     }
 }

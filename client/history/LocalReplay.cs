@@ -14,8 +14,12 @@ public sealed class LocalReplay : Component
     ReplaySession session = null!;
     bool hasDiverged, isOver;
 
-    LocalReplay(MatchSetup setup, TickLog log, Dictionary<int, ulong> sums) =>
-        (this.setup, this.log, this.sums) = (setup, log, sums);
+    LocalReplay(MatchSetup setup, TickLog log, Dictionary<int, ulong> sums)
+    {
+        this.setup = setup;
+        this.log = log;
+        this.sums = sums;
+    }
 
     /// <param name="folder">
     /// the folder of the replay. If it contains no data, today's data are used. If it contains no checksums, the replay
@@ -26,13 +30,13 @@ public sealed class LocalReplay : Component
     {
         try
         {
-            string? db = Text(ReplayDataManager.Db), sums = Text(ReplayDataManager.Checksum);
+            string? db = Text(ReplayDataManager.Db);
             var content = db == null || db == ReplayDataManager.PackedData
                 ? GameData.Content : Content.Load(JsonSerializer.Deserialize<Dictionary<string, string>>(db)!);
             using var file = File.OpenRead(FileOf(ReplayDataManager.Replay));
             var log = TickLog.Load(file, new MatchRules(), out byte[] config);
-            return new(content.NewMatch(config), log,
-                sums == null ? [] : JsonSerializer.Deserialize<Dictionary<int, ulong>>(sums)!);
+            string sums = Text(ReplayDataManager.Checksum) ?? "{}";
+            return new(content.NewMatch(config), log, JsonSerializer.Deserialize<Dictionary<int, ulong>>(sums)!);
         }
         catch (Exception error)
             when (error is IOException or UnauthorizedAccessException or JsonException or DataException)
@@ -47,14 +51,20 @@ public sealed class LocalReplay : Component
     /// <summary>Plays the replay from the beginning. The selection of heroes is skipped.</summary>
     public void Play(App app)
     {
-        var session = new ReplaySession(setup, log) { ShouldSkip = static frame =>
-            frame.Global.Status < GamePlayStatus.Prepare };
+        var session = new ReplaySession(setup, log)
+        {
+            ShouldSkip = static frame => frame.Global.Status < GamePlayStatus.Prepare,
+        };
         var again = new LocalReplay(setup, log, sums) { session = session };
         session.TickClosed += again.Compare;
         var scene = new GameScene(session);
         scene.Root.Attach(again);
-        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED,
-            e => session.Speed = scene.World.TimeScale = ((FloatData)e.eventParams!).value));
+        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e =>
+        {
+            float speed = ((FloatData)e.eventParams!).value;
+            scene.World.TimeScale = speed;
+            session.Speed = speed;
+        }));
         scene.Root.Attach(new Listener(EventTypeName.REPLAY_SLIDER,
             e => session.JumpTo(((FloatData)e.eventParams!).value)));
         app.Scenes.Load(scene);

@@ -16,15 +16,17 @@ static class MatchRows
     /// <param name="ids">commodity numbers, separated by "/"</param>
     public static void ShowEquipment(this Node row, string ids)
     {
-        string[] icons = [.. ids.Split('/').Select(static id =>
-            int.TryParse(id, NumberStyles.None, CultureInfo.InvariantCulture, out int index) ? index : 0)
-            .Where(static index => index > 0).Select(static index =>
-                GameData.ShopEquipment.Any(info => info.Index == index) ? "item/" + index : "")];
+        var commodities = ids.Split('/').Select(static id =>
+            int.TryParse(id, NumberStyles.None, CultureInfo.InvariantCulture, out int index) ? index : 0);
+        string[] icons = [.. commodities.Where(static index => index > 0).Select(IconOf)];
         var slots = row.Find<ScrollList>("equipImgs");
         slots.Count = Inventory.MAX_ITEMS;
         slots.Bind = (slot, i) => slot.Find<Widget>("item").Look = i < icons.Length ? icons[i] : "";
         slots.Refresh();
     }
+
+    static string IconOf(int commodity) =>
+        GameData.ShopEquipment.Any(info => info.Index == commodity) ? "item/" + commodity : "";
 
     public static string GetGameMode(string type) =>
         Enum.TryParse<MatchModeType>(type, out var mode) && Enum.IsDefined(mode)

@@ -43,8 +43,9 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.OnTapAsync(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
-        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Player.hideRecord,
-            static isOn => Store.SetUserCustomPermissions(isOn)));
+        var hides = new AccountSwitch("isHidden", static () => Player.hideRecord,
+            static isOn => Store.SetUserCustomPermissions(isOn));
+        hideRecordToggle.Attach(hides);
     }
 
     /// <summary>Opens the matches of this player.</summary>
@@ -70,44 +71,56 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     /// </summary>
     async Task Load(string player)
     {
-        int load = ++loads;
+        loads++;
+        int load = loads;
         userId = player;
         Fill([]);
-        bool isHidden = player != Player.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions
-            && permissions.hideRecord;
-        var found = isHidden ? [] : await LoadingOverlay.Load(Node,
-            () => Store.GetCompetitionRecord(player, MaxMatches, 0));
-        if (load != loads || IsDestroyed) return;
-        if (found == null) userId = "";
-        else
+        bool isHidden = false;
+        if (player != Player.ObjectId)
         {
-            Fill(found);
-            (hideRecord.Visible, emptyContent.Visible) = (isHidden, !isHidden && found.Count == 0);
+            var permissions = await Store.GetUserCustomPermissions(player);
+            isHidden = permissions is { hideRecord: true };
         }
+        List<Row>? found = [];
+        if (!isHidden)
+            found = await LoadingOverlay.Load(Node, () => Store.GetCompetitionRecord(player, MaxMatches, 0));
+        if (load != loads || IsDestroyed) return;
+        if (found == null)
+        {
+            userId = "";
+            return;
+        }
+        Fill(found);
+        hideRecord.Visible = isHidden;
+        emptyContent.Visible = !isHidden && found.Count == 0;
     }
 
     void Fill(List<Row> matches)
     {
         records = matches;
-        (list.Count, list.Offset) = (matches.Count, 0);
-        (hideRecord.Visible, emptyContent.Visible) = (false, false);
+        list.Count = matches.Count;
+        list.Offset = 0;
+        hideRecord.Visible = false;
+        emptyContent.Visible = false;
         list.Refresh();
     }
 
     static void Show(Node row, Row record)
     {
         var match = record.As<MatchHistoryEntry>();
-        bool isWin = match.isWin, isMvp = match.isMvp;
+        bool isWin = match.isWin;
         row.Find<Widget>("heroIconImg").ShowHero(match.heroGuid);
         row.Find<Widget>("side").Look = "fill/" + (isWin ? Won : Lost);
-        (row.Find("mvpWin").Visible, row.Find("mvpFail").Visible) = (isMvp && isWin, isMvp && !isWin);
+        row.Find("mvpWin").Visible = match.isMvp && isWin;
+        row.Find("mvpFail").Visible = match.isMvp && !isWin;
+        string outcome = isWin ? "胜利" : "失败";
         var result = row.Find<Widget>("win");
-        result.Text = MenuManager.Localization(!match.isFinish ? "未计入" : isWin ? "胜利" : "失败");
+        result.Text = MenuManager.Localization(match.isFinish ? outcome : "未计入");
         result.Style = result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) };
         row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.type);
         row.Find<Widget>("kdaTxt").Text = PlayerText.ToSingleLine(match.kda.Replace("/", " / "));
-        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(DateTimeUtil.Local(record.UpdatedAt),
-            DateTimeUtil.GetLocalTime());
+        row.Find<Widget>("dateTxt").Text =
+            DateTimeUtil.DayAndClock(DateTimeUtil.Local(record.UpdatedAt), DateTimeUtil.GetLocalTime());
         row.ShowEquipment(match.equipmentId);
         row.Find("detailBtn").Visible = match.isFinish;
     }
@@ -115,9 +128,10 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     async Task ShowDetail(Row record)
     {
         string player = userId;
-        var match = await LoadingOverlay.For(Node,
-            Store.GetCompetitionInfo(record.As<MatchHistoryEntry>().competitionInfoId));
-        if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match)))
-            ShowToast("暂无详细信息");
+        string id = record.As<MatchHistoryEntry>().competitionInfoId;
+        var match = await LoadingOverlay.For(Node, Store.GetCompetitionInfo(id));
+        if (IsDestroyed || !IsOpen) return;
+        bool isShown = match != null && Free<FinishView>().Show(player, record, match);
+        if (!isShown) ShowToast("暂无详细信息");
     }
 }

@@ -50,7 +50,11 @@ public sealed class ReplayControlView : Component
     /// <summary>Changes the speed. A paused replay uses it when it continues.</summary>
     public void OnSpeedChanged(int index)
     {
-        if (index >= 0 && index < speeds.Length) (chosen, speed) = (index, speeds[index]);
+        if (index >= 0 && index < speeds.Length)
+        {
+            chosen = index;
+            speed = speeds[index];
+        }
         if (!isPause) Send(EventTypeName.REPLAY_SPEED, speed);
         Show();
     }
@@ -64,9 +68,11 @@ public sealed class ReplayControlView : Component
 
     public void OnReload() => Scene.Root.GetComponent<LocalReplay>()?.Play(App);
 
-    void Show() =>
-        (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"),
-            Numbers.FormatDecimal(speed, "0.##") + "×");
+    void Show()
+    {
+        pauseButtonTxt.Text = MenuManager.Localization(isPause ? "PLAY" : "PAUSE");
+        speedDropdown.Text = Numbers.FormatDecimal(speed, "0.##") + "×";
+    }
 
     void Send(string name, float value) =>
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);

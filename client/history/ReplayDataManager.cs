@@ -40,31 +40,43 @@ public static class ReplayDataManager
     const int Seconds = 10;
 
     /// <summary>The folders of all replays, newest first. Their names are times of equal length.</summary>
-    public static string[] Replays => !Directory.Exists(folderPath) ? []
-        : [.. Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null)
-            .OrderDescending(StringComparer.Ordinal)];
+    public static string[] Replays
+    {
+        get
+        {
+            if (!Directory.Exists(folderPath)) return [];
+            var replays = Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null);
+            return [.. replays.OrderDescending(StringComparer.Ordinal)];
+        }
+    }
 
     /// <summary>Returns the local time at which a replay was saved; null if the folder isn't a replay.</summary>
-    public static DateTime? TimeOf(string folder) =>
-        Path.GetFileName(folder) is { Length: > Seconds } name
-            && long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)
-            ? DateTimeUtil.Local(DateTimeOffset.FromUnixTimeSeconds(long.Parse(name.AsSpan(0, Seconds),
-                CultureInfo.InvariantCulture)).UtcDateTime) : null;
+    public static DateTime? TimeOf(string folder)
+    {
+        string name = Path.GetFileName(folder);
+        if (name.Length <= Seconds) return null;
+        if (!long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)) return null;
+        long seconds = long.Parse(name.AsSpan(0, Seconds), CultureInfo.InvariantCulture);
+        return DateTimeUtil.Local(DateTimeOffset.FromUnixTimeSeconds(seconds).UtcDateTime);
+    }
 
     /// <summary>
     /// Saves a match that the player leaves. Does nothing if the match has been saved already, or has never begun.
     /// </summary>
     public static void ExportDialogReplayAndDB(Session game, string extension = Extension)
     {
-        if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game
-            || !running.Value.TryGetValue(game, out var sums)) return;
+        if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game) return;
+        if (!running.Value.TryGetValue(game, out var sums)) return;
         running.Value.Remove(game);
         try
         {
             while (!TrySave(game, sums, extension)) Directory.Delete(Replays[^1], recursive: true);
             foreach (string old in Replays.Skip(MaxReplays)) Directory.Delete(old, recursive: true);
         }
-        catch (Exception error) when (error is IOException or UnauthorizedAccessException) { Log.Error("Saving the replay failed: " + error.Message); }
+        catch (Exception error) when (error is IOException or UnauthorizedAccessException)
+        {
+            Log.Error("Saving the replay failed: " + error.Message);
+        }
     }
 
     /// <returns>false if an older replay must be deleted first</returns>

@@ -13,8 +13,10 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     protected override void OnCreate()
     {
         content.Bind = (row, i) =>
-            row.Find<Widget>("nameTxt").Text = ReplayDataManager.TimeOf(folders[i])!.Value.ToString("MM-dd HH:mm",
-                CultureInfo.InvariantCulture);
+        {
+            var time = ReplayDataManager.TimeOf(folders[i])!.Value;
+            row.Find<Widget>("nameTxt").Text = time.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture);
+        };
         content.OnTapAsync(i => OnReplay(folders[i]), "replayBtn");
         content.OnTap(i => OnDelete(folders[i]), "deleteBtn");
     }
@@ -24,7 +26,8 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     void UpdateList()
     {
         folders = ReplayDataManager.Replays;
-        (content.Count, empty.Visible) = (folders.Length, folders.Length == 0);
+        content.Count = folders.Length;
+        empty.Visible = folders.Length == 0;
         content.Refresh();
     }
 
@@ -49,9 +52,14 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     void OnDelete(string folder)
     {
         if (isReading) return;
-        try { Directory.Delete(folder, recursive: true); }
-        catch (Exception error)
-            when (error is IOException or UnauthorizedAccessException) { Engine.Log.Error(error.Message); }
+        try
+        {
+            Directory.Delete(folder, recursive: true);
+        }
+        catch (Exception error) when (error is IOException or UnauthorizedAccessException)
+        {
+            Engine.Log.Error(error.Message);
+        }
         UpdateList();
     }
 }

@@ -88,7 +88,9 @@ public sealed class CustomRooms(GameLobby lobby)
         // all players of the match have left
         if (lobby.State is LobbyState.CustomRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0)
             lobby.Handle(new Rejected("该房间已关闭"));
-        else lobby.Handle(new MatchStarted(lobby.Side));
+        else if (lobby.State is LobbyState.CustomRoom opened)
+            lobby.Handle(new MatchStarted(new(opened.Mode, opened.DestinationKey, room.Name, Side: lobby.Side,
+                Opened: opened)));
     }
 
     // ---- teams

@@ -21,11 +21,6 @@ public sealed class GameLobby : IRoomListener
     bool hasRoomChanged, hasRecalled, showedResult;
     float untilSave;
 
-    /// <summary>
-    /// The search that the player has just cancelled. Its match may already have started on the server.
-    /// </summary>
-    internal LobbyState.Search? CancelledSearch { get; set; }
-
     GameLobby()
     {
         Navigator = new(() => State, this, client => State.FindRoom(this, client), LeaveWithError);
@@ -125,7 +120,7 @@ public sealed class GameLobby : IRoomListener
     /// <returns>a task that completes when the server has been told</returns>
     public Task Close()
     {
-        if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom(goesHome: true);
+        if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom();
         var farewell = UIMain.Client?.Close() ?? Task.CompletedTask;
         UIMain.Client = null;
         App?.Scheduler.Cancel(this);
@@ -146,7 +141,7 @@ public sealed class GameLobby : IRoomListener
         if (hasRoomChanged && Navigator.Room is { } room) ApplyRoom(room);
         Search?.AddWaitingTime(time);
         if (wasOffline != Navigator.IsOffline) NotifyChanged();
-        if (ShowsResult) ContinueWithoutRoom();
+        if (ShowsResult && State is LobbyState.Match { Opened: not null }) ContinueWithoutRoom();
         DataRefresher.Instance.Step(time);
         Presence.Update();
         untilSave -= time;
@@ -180,10 +175,10 @@ public sealed class GameLobby : IRoomListener
     /// </summary>
     public void LeaveWithError(string reason)
     {
+        if (ContinueWithoutRoom()) return;
         Handle(new Rejected(reason));
         if (reason == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home)
             _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
-        if (reason == ModeAccess.CannotSearchMessage) _ = Cloud.RunAndLogErrors(ModeAccess.ShowSuspension);
     }
 
     void Enter(LobbyState next)
@@ -191,7 +186,6 @@ public sealed class GameLobby : IRoomListener
         var before = State;
         State = next;
         Mode = next.GetNextMode(Mode);
-        CancelledSearch = null;
         hasRoomChanged = true;
         Log.Message($"Lobby: {before.GetType().Name} -> {next}");
         before.End(this, next);
@@ -201,13 +195,13 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Continues a match whose custom room has closed. Such a room closes when its match is decided, so that its key
-    /// can be used again.
+    /// Continues a match whose room has closed. A custom room closes when its match is decided, so that its key can be
+    /// used again.
     /// </summary>
     /// <returns>false if the player isn't in such a match</returns>
     public bool ContinueWithoutRoom()
     {
-        if (RunningMatches.Current == null || State is not LobbyState.Match { Opened: not null } seen) return false;
+        if (RunningMatches.Current == null || State is not LobbyState.Match { Room: not "" } seen) return false;
         if (seen.Where != "") Enter(seen with { Where = "" });
         return true;
     }
@@ -295,15 +289,14 @@ public sealed class GameLobby : IRoomListener
     {
         if (State is not LobbyState.Match match) return;
         foreach (string late in back?.Late ?? []) ShowToastWithName("{0}没来参加对局", Team.NameOf(late));
-        string room = Navigator.Here?.Room ?? "";
         if (back == null) Handle(new MatchLeft(new LobbyState.Home()));
-        else if (back.SearchesAgain)
-            Handle(new MatchLeft(new LobbyState.Search(match.Mode, match.Party, match.Number + 1)));
+        else if (!Sim.MatchMode.Of(back.Mode).HasTeamRoom) Handle(new MatchLeft(ModeAccess.GetInitialState(back.Mode)));
         else if (back.TeamRoom == "") Handle(new MatchLeft(new LobbyState.Home("返回房间失败")));
         else
         {
-            Handle(new MatchLeft(new LobbyState.Team(back.Mode, back.TeamRoom, Ended: match.Number)));
-            Team.SetPreviousRoom(room, back.LineUp, back.Late);
+            Team.SendAway(back.Late);
+            Handle(new MatchLeft(new LobbyState.Team(back.Mode, back.TeamRoom, Ended: match.Number,
+                SearchesAgain: back.SearchesAgain)));
         }
     }
 
@@ -332,16 +325,9 @@ public sealed class GameLobby : IRoomListener
         Chat.Resume(room);
     }
 
-    void IRoomListener.OnLeftRoom()
-    {
-        var leftRoom = Navigator.Here;
-        Navigator.OnLeft();
-        if (!UIMain.Client!.IsAwaitedInMatch || CancelledSearch is not { } search
-            || leftRoom?.For != search.DestinationKey)
-            return;
-        Navigator.Here = leftRoom with { IsKept = false };
-        Handle(new CancelledTooLate(search));
-    }
+    void IRoomListener.OnLeftRoom() => Navigator.OnLeft();
+    void IRoomListener.OnKeptInRoom(string match) =>
+        Handle(new MatchStarted(LobbyState.Match.Of(UIMain.Client!.CurrentRoom!, match)));
 
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Navigator.OnDisconnected(cause);
 
@@ -369,7 +355,6 @@ public sealed class GameLobby : IRoomListener
 
     void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
         OnlinePlayerCount = lobbies.Sum(static lobby => lobby.PlayerCount);
-    void IRoomListener.OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Team.OnPlayersFound(players);
     void IRoomListener.OnJoinedLobby() => Rooms.Forget();
     void IRoomListener.OnLeftLobby() => Rooms.Forget();
     void IRoomListener.OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms) => Rooms.SetListedRooms(rooms);

@@ -58,7 +58,6 @@ sealed class InviteFriends : Component
         updateStatusCd -= time;
         if (updateStatusCd > 0) return;
         updateStatusCd = RefreshInterval;
-        Lobby.Team?.ForgetLate();
         Lobby.needUpdateFriendList = true;                  // a page above this one may have switched it off
         Refresh();
     }

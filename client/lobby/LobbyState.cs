@@ -8,6 +8,9 @@ namespace Velmora.Client.Lobby;
 /// <param name="All">the IDs of all accounts, including the leader's</param>
 public sealed record Party(string Room, string[] All, string Leader)
 {
+    public static Party Of(Online.Room room) => new(room.Name, room.Properties.Get(RoomProperties.SearchingPlayers),
+        room.Properties.Get(RoomProperties.SearchLeader));
+
     [JsonIgnore] public bool IsTeam => All.Length > 1;
 }
 
@@ -59,7 +62,7 @@ public abstract record LobbyState
         public override void Begin(GameLobby lobby, LobbyState before)
         {
             lobby.Chat.Clear();
-            lobby.Team.Forget();  // the next room mustn't wait for friends from the last one
+            lobby.Team.Forget();
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -113,11 +116,17 @@ public abstract record LobbyState
     /// whether the player was invited. Guests don't create the room again if it has closed
     /// </param>
     /// <param name="Ended">
-    /// the number of the search that the player has just left, because the room may not know that yet; 0 for none
+    /// the number of the search that is over for the player, because the room may not know that yet; 0 for none
     /// </param>
-    public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0) : LobbyState
+    /// <param name="SearchesAgain">
+    /// whether the leader searches again as soon as all friends have returned, because others weren't ready
+    /// </param>
+    public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0,
+        bool SearchesAgain = false) : LobbyState
     {
-        public override string DestinationKey => "team " + Room;
+        public static string KeyOf(string room) => "team " + room;
+
+        public override string DestinationKey => KeyOf(Room);
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
 
         public override string RoomByName() => Room;
@@ -127,79 +136,78 @@ public abstract record LobbyState
         {
             if (before.DestinationKey == DestinationKey) return;
             lobby.Team.Open();
-            // Friends who have played together keep their chat.
-            if (before is not (Search or Match)) lobby.Chat.Clear();
+            lobby.Chat.Clear();
         }
 
         public override void End(GameLobby lobby, LobbyState next)
         {
             if (next is not Team) lobby.Team.PendingInvitee = null;
-            if (next.DestinationKey != DestinationKey) lobby.Team.CancelInvitation();
+            if (next is not Team || next.DestinationKey != DestinationKey) lobby.Team.CancelInvitation();
         }
 
         public override void FindRoom(GameLobby lobby, RoomClient client)
         {
             if (IsGuest) client.JoinRoom(Room);
-            else client.JoinOrCreateRoom(Room, lobby.Team.Options(Mode));
+            else client.JoinOrCreateRoom(Room, TeamRoom.Options(Mode));
         }
 
         public override void OnJoined(GameLobby lobby, Online.Room room) => lobby.Team.OnJoined(room);
         public override void OnRoomChanged(GameLobby lobby, Online.Room room) => lobby.Team.OnRoomChanged(room, this);
     }
 
-    /// <summary>The player searches for a match.</summary>
-    /// <param name="Party">null in modes without a team room</param>
-    public sealed record Search(MatchModeType Mode, Party? Party, long Number) : LobbyState
+    /// <summary>The player searches for a match, and waits in their team room.</summary>
+    /// <param name="Number">0 until the room has begun the search</param>
+    public sealed record Search(MatchModeType Mode, Party Party, long Number = 0) : LobbyState
     {
-        public override string DestinationKey => "search " + Number;
+        /// <summary>Whether the mode shows the team room. Otherwise players search alone, from the home screen.</summary>
+        [JsonIgnore] public bool HasTeamRoom => MatchMode.Of(Mode).HasTeamRoom;
+
+        public override string DestinationKey => Team.KeyOf(Party.Room);
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
-
-        /// <summary>Whether the player has cancelled too late, and others already wait for them in the match.</summary>
-        public bool IsCalledOff { get; init; }
-
-        public override bool CanSearchAgain(JoinFailure reason) => !IsCalledOff;
-
-        public override string? GetRefusalMessage(JoinFailure code, bool wasAway) => code switch
-        {
-            _ when IsCalledOff => "",
-            JoinFailure.GameClosed => wasAway ? "你离开太久，匹配已取消" : "有好友离开了，匹配已取消",
-            JoinFailure.InvalidOperation => ModeAccess.GetSearchObstacle(Mode),
-            _ => null
-        };
+        public override string RoomByName() => Party.Room;
 
         public override void Begin(GameLobby lobby, LobbyState before)
         {
-            lobby.Search = new(lobby, this, waited: lobby.Search?.Waited ?? 0);
-            if (before is not Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
-            if (before is Team && Party is { } party)
-                _ = Cloud.RunAndLogErrors(() => TapDataStorage.Instance.SetMatchingForm(party.Room, party.IsTeam,
-                    string.Join('&', party.All), (int)Mode));
+            if (before is Search) return;
+            lobby.Search = new(lobby);
+            GUISoundManager.Instance?.PlayEnterMatchingStageSound();
+            if (HasTeamRoom)
+                _ = Cloud.RunAndLogErrors(() => TapDataStorage.Instance.SetMatchingForm(Party.Room, Party.IsTeam,
+                    string.Join('&', Party.All), (int)Mode));
         }
 
         public override void End(GameLobby lobby, LobbyState next)
         {
-            if (next is Team && Party is { } party)
-                lobby.Team.SetPreviousRoom(lobby.Navigator.Here?.Room ?? "", party.All, []);
-            if (next is Home or Team) lobby.CancelledSearch = this;
             if (next is not (Search or Match)) lobby.Search = null;
         }
 
-        public override void FindRoom(GameLobby lobby, RoomClient client) => SearchProgress.FindMatch(client, this);
-        public override void OnJoined(GameLobby lobby, Online.Room room) => SearchProgress.OnJoined(lobby, room);
-        public override void OnRoomChanged(GameLobby lobby, Online.Room room) => lobby.Search!.OnRoomChanged(room);
+        public override void FindRoom(GameLobby lobby, RoomClient client) =>
+            client.JoinOrCreateRoom(Party.Room, TeamRoom.Options(Mode));
+        public override void OnRoomChanged(GameLobby lobby, Online.Room room) =>
+            lobby.Search!.OnRoomChanged(room, this);
     }
 
     /// <summary>The player is in a match.</summary>
     /// <param name="Where">
-    /// the <see cref="DestinationKey"/> of the room in which it started; empty if it needs no room
+    /// the <see cref="DestinationKey"/> of the room in which the player stays; empty if the match needs none
     /// </param>
+    /// <param name="Room">the name by which the server knows the match; empty if it runs on this device</param>
+    /// <param name="Party">null unless a search has found the match</param>
     /// <param name="Side">0 or 1 for a team, 2 for spectators</param>
     /// <param name="Number">the number of the search that has led here</param>
     /// <param name="Opened">the custom room in which it started; null for other matches</param>
-    public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0,
-        CustomRoom? Opened = null) : LobbyState
+    public sealed record Match(MatchModeType Mode, string Where, string Room = "", Party? Party = null, int Side = 0,
+        long Number = 0, CustomRoom? Opened = null) : LobbyState
     {
         const string EndedMessage = "你回来时，这场对局已经结束了";
+
+        /// <summary>Returns the match that the search of a team room has found.</summary>
+        public static Match Of(Online.Room room, string match)
+        {
+            var properties = room.Properties;
+            return new(properties.Get(RoomProperties.Mode), Team.KeyOf(room.Name), match, Party.Of(room),
+                Number: properties.Get(RoomProperties.SearchNumber));
+        }
 
         /// <summary>Returns the message for players who return after their match has ended.</summary>
         public static string GetEndMessage(string message) => message switch
@@ -211,13 +219,14 @@ public abstract record LobbyState
 
         public override string DestinationKey => Where;
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
+        public override string RoomByName() => Party?.Room ?? "";
 
         public override bool CanSearchAgain(JoinFailure reason) =>
             reason is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed;
 
         public override void Begin(GameLobby lobby, LobbyState before)
         {
-            if (Where == "" && before is not Match) lobby.MatchEntry.StartPractice(this);
+            if (Room == "") lobby.MatchEntry.StartPractice(this);
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -229,7 +238,8 @@ public abstract record LobbyState
 
         public override void FindRoom(GameLobby lobby, RoomClient client)
         {
-            if (!lobby.ContinueWithoutRoom()) lobby.Handle(new Rejected(EndedMessage));
+            if (Party != null) client.JoinOrCreateRoom(Party.Room, TeamRoom.Options(Mode));
+            else if (!lobby.ContinueWithoutRoom()) lobby.Handle(new Rejected(EndedMessage));
         }
 
         public override void OnRoomChanged(GameLobby lobby, Online.Room room) => lobby.MatchEntry.Enter(room, this);
@@ -247,20 +257,16 @@ public abstract record LobbyState
 
         (CustomRoom { Mode: MatchModeType.CreateRoom }, WentBack) => new List(),
         (List or CustomRoom or Team, WentBack) => new Home(),
-        (Search { Party: { } party } search, WentBack or Rejected) =>
-            new Team(search.Mode, party.Room, Ended: search.Number),
-        (Search, WentBack) => new Home(),
-        (Home or Team, CancelledTooLate(var search)) => search with { IsCalledOff = true },
+        (Search { HasTeamRoom: true } search, WentBack or SearchStopped) =>
+            new Team(search.Mode, search.Party.Room, Ended: search.Number),
+        (Search, WentBack or SearchStopped) => new Home(),
 
-        (Team { Ended: var old } team, PartySearchStarted(var party, var number)) when number > old || old == 0 =>
+        (Team team, SearchStarted(var party, var number)) =>
             party.All.Contains(me) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
-        (Team team, PartySearchStopped) => team with { Ended = 0 },
-        (Search search, SearchRoomChanged) => search with { Number = search.Number + 1 },
+        (Search search, SearchStarted(var party, var number)) => new Search(search.Mode, party, number),
 
-        (CustomRoom { HasSeen: false } room, MatchStarted(var side, _)) =>
-            new Match(room.Mode, room.DestinationKey, null, side, Opened: room),
-        (Search search, MatchStarted(var side, var mode)) =>
-            new Match(mode ?? search.Mode, search.DestinationKey, search.Party, side, search.Number),
+        (Match or CustomRoom { HasSeen: true }, MatchStarted) => this,
+        (_, MatchStarted(var match)) => match,
         (Match, MatchLeft(var where)) => where,
 
         (Home or List, Rejected) => this,
@@ -282,20 +288,9 @@ public sealed record WentBack : LobbyEvent;
 /// <summary>The player can't enter or can't stay.</summary>
 public sealed record Rejected(string Message) : LobbyEvent;
 
-/// <summary>The team has started a search.</summary>
-public sealed record PartySearchStarted(Party Party, long Number) : LobbyEvent;
-public sealed record PartySearchStopped : LobbyEvent;
+/// <summary>The player's team room has started a search.</summary>
+public sealed record SearchStarted(Party Party, long Number) : LobbyEvent;
+public sealed record SearchStopped : LobbyEvent;
 
-/// <summary>
-/// The search room has sent the player and their friends on to another room, for example because a friend is offline.
-/// </summary>
-public sealed record SearchRoomChanged : LobbyEvent;
-
-/// <param name="Mode">
-/// null for the mode of the search. It differs if an earlier match still waits for the player
-/// </param>
-public sealed record MatchStarted(int Side, MatchModeType? Mode = null) : LobbyEvent;
-
-/// <summary>The player has cancelled the search just as its match started.</summary>
-public sealed record CancelledTooLate(LobbyState.Search Search) : LobbyEvent;
+public sealed record MatchStarted(LobbyState.Match Match) : LobbyEvent;
 public sealed record MatchLeft(LobbyState Where) : LobbyEvent;

@@ -1,5 +1,6 @@
 using Velmora.Client.Match;
 using Velmora.Engine;
+using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
@@ -28,6 +29,9 @@ public sealed class MatchEntry(GameLobby lobby)
     /// <summary>The player's data in the current match, or in the last one; null before the first.</summary>
     public PlayerRecords? Records { get; private set; }
 
+    /// <summary>The ladder scores with which the players came to this match, by account ID.</summary>
+    public Dictionary<string, int> LadderScores { get; } = [];
+
     /// <summary>Whether the player has been in this match before. It then fast-forwards to the present.</summary>
     public bool IsReturning { get; set; }
 
@@ -39,18 +43,19 @@ public sealed class MatchEntry(GameLobby lobby)
 
     public void Enter(Online.Room room, LobbyState.Match match)
     {
-        if (entered == match.Where) return;
-        entered = match.Where;
+        if (entered == match.Room) return;
+        entered = match.Room;
+        lobby.Navigator.KnownMatch = match.Room;
         Publisher.ShowFloatingWindow(false);
-        // If the server failed before anybody had entered the match, it begins now.
-        bool wasIn = IsReturning &= room.Properties.Get(RoomProperties.StartTime) > 0;
-        if (!wasIn) room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
+        if (match.Opened != null)
+        {
+            // If the server failed before anybody had entered the match, it begins now.
+            IsReturning &= room.Properties.Get(RoomProperties.StartTime) > 0;
+            if (!IsReturning) room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
+        }
         Player.isCompletedNoviceGuidance = true;  // any match shows that the player knows where to start one
-        lobby.Search?.Report(room, "开始游戏", room.MaxPlayers);
-        if (Sim.MatchMode.Of(match.Mode).Opponents == Sim.Opponents.Strangers)
-            foreach (var _ in room.Players.Where(static player => !player.Properties.Has(PlayerProperties.Side)))
-                Analytics.Track("#AssignTeamIdMiss", []);
-        _ = Cloud.RunAndLogErrors(() => Enter(room, match, wasIn));
+        lobby.Search?.Report(room, "开始游戏", MatchMode.Of(match.Mode).Seats);
+        _ = Cloud.RunAndLogErrors(() => Enter(match, IsReturning));
     }
 
     public void StartPractice(LobbyState.Match match)
@@ -72,7 +77,7 @@ public sealed class MatchEntry(GameLobby lobby)
         MenuManager.Instance?.HideBehindMatch();
     }
 
-    async Task Enter(Online.Room room, LobbyState.Match match, bool wasIn)
+    async Task Enter(LobbyState.Match match, bool wasIn)
     {
         bool watches = match.Side == MenuManager.ObserverTeamId;
         var app = lobby.App!;
@@ -90,8 +95,16 @@ public sealed class MatchEntry(GameLobby lobby)
                 session.Dispose();
                 return;
             }
+            session.TickClosed += MeetPlayers;
             Show(session);
-            _ = Cloud.RunAndLogErrors(() => RememberPlayers(room));
+
+            void MeetPlayers(Frame first)
+            {
+                session.TickClosed -= MeetPlayers;
+                string[] players = [.. Enumerable.Range(0, first.PlayerCount)
+                    .Select(slot => first.GetPlayerData(slot)?.UserId ?? "").Where(static id => id != "")];
+                _ = Cloud.RunAndLogErrors(() => RememberPlayers(players, match.Mode));
+            }
         }
         catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
         {
@@ -110,7 +123,7 @@ public sealed class MatchEntry(GameLobby lobby)
         }
 
         Task<Session> OpenMatch() => ServerMatch.Open(
-            new(UIMain.Client?.Guest ?? client, room.Name, app.Texts.Language, watches, AbandonedMatch: left));
+            new(UIMain.Client?.Guest ?? client, match.Room, app.Texts.Language, watches, AbandonedMatch: left));
     }
 
     /// <summary>
@@ -156,11 +169,15 @@ public sealed class MatchEntry(GameLobby lobby)
         return true;
     }
 
-    static async Task RememberPlayers(Online.Room room)
+    async Task RememberPlayers(string[] players, MatchModeType mode)
     {
-        foreach (var met in room.Players.Where(static player => !player.IsLocal && player.UserId.Length > 0).ToArray())
+        LadderScores.Clear();
+        if (mode == MatchModeType.LadderMatching)
+            foreach (var row in await TapLeaderboard.Instance.GetGroupLeaderboard(players) ?? [])
+                LadderScores[row.User.Id] = TapLeaderboard.FirstScore + (int)row.Value;
+        foreach (string met in players.Where(static id => id != Player.ObjectId))
         {
-            if (await TapFriendsAPI.Instance.SearchUserById(met.UserId) is not { } player) continue;
+            if (await TapFriendsAPI.Instance.SearchUserById(met) is not { } player) continue;
             if (Player.friendInfos.Concat(Player.recentlyInfos).Any(known => known.User.Id == player.User.Id)) continue;
             if (Player.recentlyInfos.Count == MaxRecentPlayers) Player.recentlyInfos.RemoveAt(0);
             Player.recentlyInfos.Add(player);

@@ -21,17 +21,18 @@ public sealed class MatchingPopUp(GameLobby lobby)
     public bool HasCancel => Search != null;
     public bool CanCancel =>
         Search is { } search
-            && (search.Party == null || lobby.Search!.Waited > CancelAfter || lobby.Navigator.IsOffline);
+            && (!search.HasTeamRoom || lobby.Search!.Waited > CancelAfter || lobby.Navigator.IsOffline);
 
     /// <summary>Friends can leave the team room for the home screen during the search, and return to it.</summary>
-    public bool HasLobbyReturn => Search?.Party != null && lobby.Team.IsShown;
-    public bool HasRoomReturn => Search?.Party != null && !lobby.Team.IsShown;
+    public bool HasLobbyReturn => Search is { HasTeamRoom: true } && lobby.Team.IsShown;
+    public bool HasRoomReturn => Search is { HasTeamRoom: true } && !lobby.Team.IsShown;
 
     public void Cancel()
     {
         if (!CanCancel) return;
         GUISoundManager.Instance?.PlayCancelMatchingSound();
-        if (lobby.Navigator.Room is { } room) lobby.Search!.Report(room, "取消匹配", room.PlayerCount);
+        if (lobby.Navigator.Room is { } room)
+            lobby.Search!.Report(room, "取消匹配", room.Properties.Get(RoomProperties.FoundPlayers));
         lobby.Handle(new WentBack());
     }
 

@@ -58,7 +58,7 @@ public partial class MenuManager
     /// <summary>The page that belongs to the player's state. It stays open while the client is offline.</summary>
     public MenuPage Page => lobby.State switch
     {
-        LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
+        LobbyState.Search { HasTeamRoom: true } => MenuPage.TeamRoom,
         // players enter and leave custom rooms through the list
         LobbyState.List or LobbyState.CustomRoom { Mode: MatchModeType.CreateRoom } when !lobby.Navigator.HasArrived =>
             MenuPage.RoomList,
@@ -216,7 +216,7 @@ public partial class MenuManager
     /// <summary>Enters the room to which a friend has invited the player.</summary>
     public void Follow(string room, MatchModeType mode)
     {
-        Team.Forget();                                          // the friends of the last room won't come here
+        Team.Forget();
         lobby.Handle(new PlaceChosen(new LobbyState.Team(mode, room, IsGuest: true)));
     }
 
@@ -289,9 +289,6 @@ public partial class MenuManager
     /// </summary>
     [PartnerApi] public Action<int, bool>? ChoseHeroEvent { get; set; }
 
-    public Action<RoomPlayer, string>? CharacterSelectionChat { get => lobby.Chat.HeroSelectionMessageReceived; set =>
-        lobby.Chat.HeroSelectionMessageReceived = value; }
-
     // ---- leaving a match
 
     static readonly PerPlayer<bool> wasLate = new();
@@ -303,6 +300,7 @@ public partial class MenuManager
     /// Returns how the player would return to their friends if the match ended now; null for the home screen.
     /// </summary>
     public ReturnPlan? GetReturnPlan(string[] late, bool searchesAgain) =>
-        lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain)
-            ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;
+        lobby.State is LobbyState.Match { Party: { } party } match
+            && (searchesAgain || MatchMode.Of(match.Mode).HasTeamRoom)
+            ? new(match.Mode, party.Room, late, searchesAgain) : null;
 }

@@ -29,15 +29,6 @@ public sealed class ModeAccess(GameLobby lobby)
         return false;
     }
 
-    public const string CannotSearchMessage = "你还不能匹配，稍后再试";
-
-    /// <summary>
-    /// Returns the message for a search that the server has refused. The server may know of a suspension that this
-    /// device doesn't know yet.
-    /// </summary>
-    public static string GetSearchObstacle(MatchModeType mode) =>
-        Player.SuspensionTime > 0 ? CannotSearchMessage : FindCreditProblem(mode) ?? CannotSearchMessage;
-
     /// <summary>
     /// Shows the player's suspension. It may be new, because their last match was called off after they had left it.
     /// </summary>
@@ -70,7 +61,7 @@ public sealed class ModeAccess(GameLobby lobby)
         _ when MatchMode.Of(mode).Opponents == Opponents.Guests =>
             new LobbyState.CustomRoom(mode, Number: DateTimeUtil.GetTimestamp()),
         _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, RoomProperties.NewName()),
-        _ when IsLocalOnly(mode) => new LobbyState.Match(mode, "", null, 0),
-        _ => new LobbyState.Search(mode, null, DateTimeUtil.GetTimestamp())
+        _ when IsLocalOnly(mode) => new LobbyState.Match(mode, ""),
+        _ => new LobbyState.Search(mode, new(RoomProperties.NewName(), [Player.ObjectId], Player.ObjectId))
     };
 }

@@ -21,17 +21,13 @@ public sealed class RoomMessages(GameLobby lobby)
     (string Room, long Number) read;
 
     /// <summary>
-    /// The chat of the room, the newest line last. The player's own messages are grey until the room has them. Friends
-    /// keep their chat during a search.
+    /// The chat of the room, the newest line last. The player's own messages are grey until the room has them.
     /// </summary>
     public IReadOnlyList<string> Lines =>
         [.. lines, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Escape(text)}{Sending}</color>")];
 
     static string Name => RichText.Escape(UserManager.Instance.UserName);
     string Sending => lobby.Navigator.IsOffline ? $"  ({MenuManager.Localization("正在发送")})" : "";
-
-    /// <summary>Called with each message from the hero selection screen.</summary>
-    public Action<RoomPlayer, string>? HeroSelectionMessageReceived { get; set; }
 
     /// <summary>Handles the room's new messages.</summary>
     public void Read(Online.Room room)
@@ -42,21 +38,18 @@ public sealed class RoomMessages(GameLobby lobby)
         {
             read.Number = message.Number;
             if (message.UserId == UserManager.Instance.ObjectId) unsent.Remove(message.Text);
-            if (string.IsNullOrWhiteSpace(message.Text) || UserManager.Instance.HasBlocked(message.UserId)) continue;
-            var player = room.FindPlayer(message.UserId);
-            if (message.Key == PlayerProperties.ChatText.Name) Show(message, player);
-            else if (isFirst) continue;                         // old messages of these kinds no longer matter
-            else if (message.Key == PlayerProperties.SearchObstacle.Name) lobby.Team.ReportSearchObstacle(message.Text);
-            else if (player != null)
-                HeroSelectionMessageReceived?.Invoke(player, SensitiveWordsManager.Mask(message.Text));
+            if (string.IsNullOrWhiteSpace(message.Text)) continue;
+            if (message.Key == PlayerProperties.ChatText.Name) Show(message, room.FindPlayer(message.UserId));
+            // Why an earlier search has ended no longer matters to a newcomer.
+            else if (!isFirst || lobby.State is LobbyState.Search) lobby.Team.ReportSearchObstacle(message.Text);
         }
     }
 
-    /// <summary>Adds a line to the chat. During a search, only messages of the player's own team are shown.</summary>
+    /// <summary>Adds a line to the chat.</summary>
     /// <param name="player">null if the sender has left</param>
     void Show(RoomMessage message, RoomPlayer? player)
     {
-        if (lobby.Team.Party is { } party && !party.All.Contains(message.UserId)) return;
+        if (UserManager.Instance.HasBlocked(message.UserId)) return;
         int side = lobby.State is LobbyState.CustomRoom
             ? player?.Properties.Get(PlayerProperties.Side) ?? PlayerProperties.SpectatorSide : 0;
         string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
@@ -69,18 +62,18 @@ public sealed class RoomMessages(GameLobby lobby)
     public void Say(string text)
     {
         unsent.Add(text);
-        Say(PlayerProperties.ChatText, text);
+        Send(text);
         lobby.NotifyChanged();
     }
 
-    public static void Say(PropertyKey<string> key, string text) =>
-        UIMain.Client?.LocalPlayer.SetProperties(new() { { key, text } });
+    static void Send(string text) =>
+        UIMain.Client?.LocalPlayer.SetProperties(new() { { PlayerProperties.ChatText, text } });
 
     /// <summary>Sends the unconfirmed messages again. Called when the player has entered the room.</summary>
     public void Resume(Online.Room room)
     {
         Read(room);
-        foreach (string text in unsent) Say(PlayerProperties.ChatText, text);
+        foreach (string text in unsent) Send(text);
     }
 
     /// <summary>

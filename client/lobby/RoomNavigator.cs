@@ -32,6 +32,9 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     public RoomMembership? Here { get; set; }
 
+    /// <summary>The last match that the player has entered. They can leave it, but not one that they don't know yet.</summary>
+    public string KnownMatch { get; set; } = "";
+
     /// <summary>Whether the player already had a place in the room when they last entered it.</summary>
     public bool HasReturned { get; private set; }
 
@@ -61,7 +64,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         switch (Client?.State ?? RoomClientState.Disconnected)
         {
             case RoomClientState.InRoom when Here?.For != Place:
-                Client!.LeaveRoom(goesHome: state() is not LobbyState.Search);
+                Client!.LeaveRoom(knownMatch: KnownMatch);
                 break;
             case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
             case RoomClientState.Master or RoomClientState.InLobby when wait <= 0 && !IsListing: Seek(Client!); break;

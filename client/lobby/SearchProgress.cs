@@ -3,11 +3,10 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The search for a match, as the client shows it. The search room decides who plays together and when the match
-/// starts, so friends enter it together.
+/// The search for a match, as the client shows it. The server finds the other players and decides when the match starts.
+/// Meanwhile the player waits in the team room, and learns there what has happened.
 /// </summary>
-/// <param name="waited">seconds that the player has already waited in another room</param>
-public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, float waited)
+public sealed class SearchProgress(GameLobby lobby)
 {
     /// <summary>The search shows the number of players only if the lobby has more than this.</summary>
     public const int MaxHiddenPlayerCount = 150;
@@ -15,72 +14,57 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
     const int Full = 6;
 
     readonly int expected = Random.Shared.Next(5, 8);
+    bool hasExplainedPriority;
 
     static UserManager Player => UserManager.Instance;
 
-    public float Waited { get; private set; } = waited;
+    public float Waited { get; private set; }
+
+    /// <summary>Whether the player has read why the search has ended.</summary>
+    public bool IsEndExplained { get; set; }
 
     /// <summary>Counts the waiting time, even while the client is offline.</summary>
     public void AddWaitingTime(float time) => Waited += time;
 
-    public static void FindMatch(RoomClient client, LobbyState.Search wanted) =>
-        client.SearchMatch(new((int)wanted.Mode, wanted.Party is { IsTeam: true } party ? party.Room : ""));
-
-    public static void OnJoined(GameLobby lobby, Online.Room room)
-    {
-        UIMain.Client!.LocalPlayer.SetProperties(new() { { PlayerProperties.LadderScore, Player.LadderScore } });
-        if (room.Properties.Get(RoomProperties.IsLowPriority) && !lobby.Navigator.HasReturned)
-            lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
-    }
-
-    public void OnRoomChanged(Online.Room room)
+    public void OnRoomChanged(Online.Room room, LobbyState.Search search)
     {
         var properties = room.Properties;
-        int side = properties.Get(RoomProperties.GetSideKey(Player.ObjectId));
-        string? leaver = search.Party is { IsTeam: true } friends
-            ? properties.Get(RoomProperties.SearchLeavers).FirstOrDefault(friends.All.Contains) : null;
-        if (properties.Get(RoomProperties.RedirectedPlayers).Contains(Player.ObjectId))
-            lobby.Handle(new SearchRoomChanged());
-        // Without a side, the match started for others, after a friend had cancelled.
-        else if (properties.Get(RoomProperties.HasStarted) && (side >= 0 || leaver == null))
-            lobby.Handle(new MatchStarted(side, properties.Get(RoomProperties.Mode)));
-        else if (search.Party is { IsTeam: true } party)
+        long number = properties.Get(RoomProperties.SearchNumber);
+        lobby.Team.SetPlayerInfos(room);
+        if (RoomProperties.IsPlaying(properties, Player.ObjectId))
+            lobby.Handle(new MatchStarted(LobbyState.Match.Of(room, properties.Get(RoomProperties.Match))));
+        else if (properties.Get(RoomProperties.IsSearching))
         {
-            lobby.Team.SeatParty(party);
-            lobby.Team.UpdateDisconnected(room);
-            if (leaver != null) EndSearch(leaver);
+            if (number != search.Number) lobby.Handle(new SearchStarted(Party.Of(room), number));
+            if (!properties.Get(RoomProperties.IsLowPriority) || hasExplainedPriority) return;
+            hasExplainedPriority = true;
+            lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
+        }
+        // The player has just opened the room in order to search.
+        else if (number == 0 && search.Number == 0) TeamRoom.StartSearch(room);
+        else
+        {
+            if (!IsEndExplained) lobby.ShowToast("你离开太久，匹配已取消");
+            lobby.Handle(new SearchStopped());
         }
     }
 
-    void EndSearch(string friend)
-    {
-        lobby.ShowToastWithName("{0}不再匹配，搜索结束了", lobby.Team.NameOf(friend));
-        lobby.Handle(new Rejected(""));
-    }
-
-    /// <summary>Returns whether the search waits for a friend who is offline.</summary>
-    bool IsHeldUp(Online.Room room) =>
-        search.Party is { } party && room.Players.Any(player => party.All.Contains(player.UserId) && IsAway(player));
-
-    /// <summary>
-    /// Returns whether the player was in the room and is now offline. Friends who are still on their way have no
-    /// properties yet.
-    /// </summary>
-    public static bool IsAway(RoomPlayer? player) => player is { IsInactive: true, Properties.Count: > 0 };
+    /// <summary>Returns whether the search waits for a player who is offline.</summary>
+    static bool IsHeldUp(Online.Room room) => room.Players.Any(static player => player.IsInactive);
 
     public string Text
     {
         get
         {
-            int second = (int)Waited, players = lobby.Navigator.Room?.PlayerCount ?? 1;
+            int second = (int)Waited, players = lobby.Navigator.Room?.Properties.Get(RoomProperties.FoundPlayers) ?? 1;
             string clock = $"{second / 60:D2}:{second % 60:D2}";
             if (lobby.Navigator.IsOffline || lobby.Navigator.Room is { } here && IsHeldUp(here))
                 return $"<size=27>{MenuManager.Localization("匹配暂停中")}</size>\n{clock}";
-            if (MatchMode.Of(search.Mode).Opponents == Opponents.Bots)
+            if (MatchMode.Of(lobby.Mode).Opponents == Opponents.Bots)
                 return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expected:D2}</size>\n{clock}";
             string dots = (second % 3) switch { 0 => ".      ", 1 => "..     ", _ => "...    " };
             bool hasCount = lobby.OnlinePlayerCount > MaxHiddenPlayerCount
-                || search.Mode == MatchModeType.LadderMatching;
+                || lobby.Mode == MatchModeType.LadderMatching;
             return MenuManager.Localization("匹配中") + dots + $"\n<size=30>{clock}"
                 + (hasCount ? $"  {players}/{Full}" : "") + "</size>";
         }
@@ -90,7 +74,7 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
     /// <param name="players">the number of players in the cancelled search, or in the match that starts</param>
     public void Report(Online.Room room, string how, int players)
     {
-        if (search.Mode != MatchModeType.Matching || Player.ObjectId == "") return;
+        if (lobby.Mode != MatchModeType.Matching || Player.ObjectId == "") return;
         Analytics.Track("#match_data", new()
         {
             ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(RoomProperties.ExperienceLevel),

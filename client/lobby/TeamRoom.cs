@@ -7,7 +7,7 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 public sealed class TeamRoom(GameLobby lobby)
 {
-    const int Size = 3, MaxMisses = 5;
+    const int Size = 3;
 
     /// <summary>Seconds after which a friend can be invited again, and after which an invitation expires.</summary>
     const float ReinviteDelay = 5, InvitationTimeout = 30;
@@ -27,17 +27,6 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Whether several friends search together.</summary>
     [PartnerApi] public bool IsTeamMatching => Party is { IsTeam: true };
 
-    /// <summary>The IDs of friends from the last search or match who haven't returned yet.</summary>
-    public List<string> previousMatchAllPlayerInfos { get; } = [];
-    /// <summary>The room of that search or match.</summary>
-    string previousRoom = "";
-
-    /// <summary>
-    /// How often in a row each of these friends was found in no room. That is normal for a moment, while they change
-    /// rooms.
-    /// </summary>
-    readonly Dictionary<string, int> missed = [];
-
     /// <summary>
     /// Friends who weren't ready for the last match. The room is told to remove them as soon as the player is there.
     /// </summary>
@@ -49,7 +38,11 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>
     /// Whether the team room is shown. During a search, the player can switch between it and the menu.
     /// </summary>
-    public bool IsShown { get => lobby.State is LobbyState.Team || field && Party != null; set; }
+    public bool IsShown
+    {
+        get => lobby.State is LobbyState.Team || field && MatchMode.Of(lobby.Mode).HasTeamRoom && Party != null;
+        set;
+    }
 
     /// <summary>Shows the room, with empty seats at first.</summary>
     public void Open()
@@ -58,46 +51,22 @@ public sealed class TeamRoom(GameLobby lobby)
         Array.Clear(Seats);
     }
 
-    public void Forget()
-    {
-        (PendingInvitee, late) = (null, []);
-        previousMatchAllPlayerInfos.Clear();
-    }
+    /// <summary>Forgets whom the player wanted to invite to the last room, or to send away from it.</summary>
+    public void Forget() => (PendingInvitee, late) = (null, []);
 
-    /// <summary>
-    /// Stores from which room the player returns, for which friends the team waits, and who must leave it.
-    /// </summary>
-    public void SetPreviousRoom(string room, IEnumerable<string> friends, string[] late)
-    {
-        (previousRoom, this.late) = (room, late);
-        missed.Clear();
-        previousMatchAllPlayerInfos.Clear();
-        previousMatchAllPlayerInfos.AddRange(friends.Where(id => id != Player.ObjectId && !late.Contains(id)));
-    }
+    /// <summary>Stores which friends must leave the room to which the player returns.</summary>
+    public void SendAway(string[] late) => this.late = late;
 
-    /// <summary>
-    /// Returns the options for the team room. It may close during a match. Then the first friend who returns creates it
-    /// again.
-    /// </summary>
-    public RoomOptions Options(MatchModeType mode) => new(Size)
+    public static RoomOptions Options(MatchModeType mode) => new(MatchMode.Of(mode).HasTeamRoom ? Size : 1)
     {
         IsVisible = false,
         PlayerTtl = RoomNavigator.Settings.PlayerTtl,
         EmptyRoomTtl = RoomNavigator.Settings.EmptyRoomTtl,
-        Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode },
-            { RoomProperties.Invited, [.. previousMatchAllPlayerInfos] } }
+        Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode } }
     };
 
     public void OnJoined(Online.Room room)
     {
-        UIMain.Client!.LocalPlayer.SetProperties(new()
-        {
-            { PlayerProperties.SuspendedUntil,
-                Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L },
-            { PlayerProperties.Credit, Player.CreditScore },
-            { PlayerProperties.AvatarUrl, Player.Avatar }, { PlayerProperties.MatchesPlayed, Player.totalField },
-            { PlayerProperties.Rank, Player.qualifyingLevel }
-        });
         // The connection may have failed before the room received these invitations.
         if (invitations.Count > 0) room.SetProperties(new() { { RoomProperties.Invited, [.. invitations.Keys] } });
     }
@@ -106,37 +75,39 @@ public sealed class TeamRoom(GameLobby lobby)
     public void OnRoomChanged(Online.Room room, LobbyState.Team state)
     {
         var properties = room.Properties;
-        string me = Player.ObjectId;
+        string me = Player.ObjectId, match = properties.Get(RoomProperties.Match);
         string[] sentOut = properties.Get(RoomProperties.KickedPlayers);
+        long number = properties.Get(RoomProperties.SearchNumber);
+        bool isSearching = properties.Get(RoomProperties.IsSearching), isOver = number == state.Ended;
+        bool isNewGuest = state.IsGuest && Array.TrueForAll(Seats, static seat => seat == null);
         if (sentOut.Contains(me))
         {
             room.SetProperties(new() { { RoomProperties.KickedPlayers, [.. sentOut.Where(id => id != me)] } });
             lobby.Handle(new Rejected("由于您游戏未准备，已被踢出该房间"));
         }
-        else if (properties.Get(RoomProperties.HasStarted)) lobby.Handle(new Rejected("该房间已开始游戏"));
-        else if (state.IsGuest && !properties.Get(RoomProperties.IsSearching) && room.PlayerCount == 1
-            && Array.TrueForAll(Seats, static seat => seat == null))
-            lobby.Handle(new Rejected("好友已解散该房间"));
-        else if (properties.Get(RoomProperties.IsSearching)
-            && (state.Ended == 0 || properties.Get(RoomProperties.SearchNumber) > state.Ended))
+        else if (RoomProperties.IsPlaying(properties, me) && match != lobby.Navigator.KnownMatch)
+            lobby.Handle(new MatchStarted(LobbyState.Match.Of(room, match)));
+        else if (isSearching && !isOver)
         {
-            var party = new Party(room.Name, properties.Get(RoomProperties.SearchingPlayers),
-                properties.Get(RoomProperties.SearchLeader));
-            lobby.Handle(new PartySearchStarted(party, properties.Get(RoomProperties.SearchNumber)));
+            var party = Party.Of(room);
+            lobby.Handle(new SearchStarted(party, number));
             if (party.Leader != me && lobby.State is LobbyState.Search)
                 lobby.ShowToastWithName("{0}开始匹配了", NameOf(party.Leader));
         }
+        else if (isNewGuest && room.PlayerCount == 1) lobby.Handle(new Rejected("好友已解散该房间"));
+        else if (isNewGuest && room.Players.All(player => player.IsLocal || IsStillPlaying(player)))
+            lobby.Handle(new Rejected("该房间已开始游戏"));
         else
         {
             var news = new Properties();
-            if (properties.Get(RoomProperties.IsSearching))
-                news = new() { { RoomProperties.IsSearching, false },
-                    { RoomProperties.SearchNumber, properties.Get(RoomProperties.SearchNumber) } };
-            else if (state.Ended > 0) lobby.Handle(new PartySearchStopped());
+            if (isSearching)
+                news = new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } };
+            if (RoomProperties.IsPlaying(properties, me)) news.Add(RoomProperties.Match, match);
             if (late.Length > 0) news.Add(RoomProperties.KickedPlayers, late);
             late = [];
             if (news.Count > 0) room.SetProperties(news);
             SetPlayerInfos(room);
+            if (state.SearchesAgain && isOver && CanStart) StartSearch(room);
         }
     }
 
@@ -145,24 +116,23 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <param name="IsBack">false if the player hasn't returned yet or is offline</param>
     public sealed record Member(string UserId, string Name, bool IsMaster, bool IsBack);
 
-    /// <summary>The members by seat; null for a free seat. Seats don't change during a search.</summary>
+    /// <summary>The members by seat; null for a free seat.</summary>
     public Member?[] Seats { get; } = new Member?[Size];
 
     /// <summary>Whether the player can start searches for the team.</summary>
     public bool IsLeader => MenuManager.IsMaster && lobby.State is LobbyState.Team;
-    public bool CanStart => IsLeader && previousMatchAllPlayerInfos.Count == 0;
+    public bool CanStart => IsLeader && !UIMain.Client!.CurrentRoom!.Players.Any(IsStillPlaying);
 
-    void SetPlayerInfos(Online.Room room)
+    /// <summary>Returns whether a friend hasn't returned from the last match, and may still do so.</summary>
+    static bool IsStillPlaying(RoomPlayer player) =>
+        !player.IsInactive && RoomProperties.IsPlaying(UIMain.Client!.CurrentRoom!.Properties, player.UserId);
+
+    public void SetPlayerInfos(Online.Room room)
     {
         for (int i = 0; i < Seats.Length; i++)
-        {
-            var member = room.FindPlayer(room.Properties.Get(RoomProperties.FriendSeats[i]));
-            Seats[i] = member == null
-                ? null : new(member.UserId, member.NickName, member.IsMasterClient, !member.IsInactive);
-            if (member != null) previousMatchAllPlayerInfos.Remove(member.UserId);
-        }
-        foreach (string late in previousMatchAllPlayerInfos)
-            if (Array.IndexOf(Seats, null) is >= 0 and var free) Seats[free] = new(late, "", false, false);
+            Seats[i] = room.FindPlayer(room.Properties.Get(RoomProperties.FriendSeats[i])) is not { } member ? null
+                : new(member.UserId, member.NickName, member.IsMasterClient,
+                    IsBack: !member.IsInactive && !IsStillPlaying(member));
     }
 
     /// <summary>Returns the name of a team mate, who needn't be the player's own friend.</summary>
@@ -172,42 +142,6 @@ public sealed class TeamRoom(GameLobby lobby)
         if (Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat) return seat.Name;
         return Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname
             ?? MenuManager.Localization("好友1");
-    }
-
-    /// <summary>Fills the empty seats when the player returns to a running search.</summary>
-    public void SeatParty(Party party)
-    {
-        if (Array.TrueForAll(Seats, static seat => seat == null))
-            for (int i = 0; i < Seats.Length && i < party.All.Length; i++)
-                Seats[i] = new(party.All[i], "", party.All[i] == party.Leader, true);
-    }
-
-    /// <summary>Marks friends who are offline during a search.</summary>
-    public void UpdateDisconnected(Online.Room room)
-    {
-        for (int i = 0; i < Seats.Length; i++)
-            if (Seats[i] is { } seat)
-                Seats[i] = seat with { IsBack = !SearchProgress.IsAway(room.FindPlayer(seat.UserId)) };
-    }
-
-    /// <summary>
-    /// Asks the server where the missing friends are. The team stops waiting for those who are neither in the previous
-    /// room nor in this one.
-    /// </summary>
-    public void ForgetLate()
-    {
-        if (previousMatchAllPlayerInfos.Count > 0) UIMain.Client?.FindFriends([.. previousMatchAllPlayerInfos]);
-    }
-
-    public void OnPlayersFound(IReadOnlyList<FoundPlayer> players)
-    {
-        foreach (var player in players)
-            missed[player.UserId] =
-                player.Room != "" && (player.Room == previousRoom || player.Room == lobby.Navigator.Here?.Room)
-                    ? 0 : missed.GetValueOrDefault(player.UserId) + 1;
-        if (previousMatchAllPlayerInfos.RemoveAll(id => missed.GetValueOrDefault(id) >= MaxMisses) == 0) return;
-        if (lobby.State is LobbyState.Team && lobby.Navigator.Room is { } room) SetPlayerInfos(room);
-        lobby.NotifyChanged();
     }
 
     public static bool IsFriend(string userId) => TapFriendsAPI.Instance.GetFriendInfo(userId) != null;
@@ -222,41 +156,42 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Starts a search for the whole team. Only the leader can do that.</summary>
     public void OnStartMatching()
     {
-        if (lobby.RequireRoom() is not { } room || !CanStart) return;
-        if (!ReportObstacles(room)) room.SetProperties(new() { { RoomProperties.IsSearching, true } });
+        if (lobby.RequireRoom() is { } room && CanStart) StartSearch(room);
     }
 
-    /// <summary>Returns whether any member can't search now, and tells the whole team why.</summary>
-    bool ReportObstacles(Online.Room room)
-    {
-        long now = DateTimeUtil.GetSecondsTimestamp();
-        bool isAny = false;
-        foreach (var member in room.Players)
-        {
-            long left = member.Properties.Get(PlayerProperties.SuspendedUntil) - now;
-            string? reason = null;
-            if (left > 0) reason = "wait/" + left;
-            else if (!MatchMode.Of(lobby.Mode).AcceptsCredit(member.Properties.Get(PlayerProperties.Credit)))
-                reason = "credit";
-            if (reason == null) continue;
-            isAny = true;
-            RoomMessages.Say(PlayerProperties.SearchObstacle, $"{member.UserId}/{reason}");
-        }
-        return isAny;
-    }
+    /// <summary>Asks the room for a search. The number keeps a repeated request from starting another one.</summary>
+    public static void StartSearch(Online.Room room) =>
+        room.SetProperties(new() { { RoomProperties.IsSearching, true },
+            { RoomProperties.SearchNumber, room.Properties.Get(RoomProperties.SearchNumber) } });
 
-    /// <param name="obstacle">the account ID and the reason, separated by a slash</param>
+    /// <summary>Tells the player why the search has ended.</summary>
+    /// <param name="obstacle">see <see cref="PlayerProperties.SearchObstacle"/></param>
     public void ReportSearchObstacle(string obstacle)
     {
+        if (lobby.Search is { } search) search.IsEndExplained = true;
         string[] parts = obstacle.Split('/');
-        if (parts is [var accountId, "wait", var left] && int.TryParse(left, out int seconds))
-            Show("{0}还要等{1}才能匹配", accountId, $"{seconds / 60:D2}:{seconds % 60:D2}");
-        else if (parts is [var other, "credit"])
-            Show("{0}的信誉分不足，不能参加{1}", other, MenuManager.Localization(MatchMode.Of(lobby.Mode).Name));
-
-        void Show(string term, string player, string detail)
+        string accountId = parts[0];
+        bool isOwn = accountId == Player.ObjectId;
+        switch (parts[1..])
         {
-            string name = Screen.Text.RichText.Escape(player == Player.ObjectId ? Player.UserName : NameOf(player));
+            case [SearchObstacles.HasLeft]:
+                if (!isOwn) lobby.ShowToastWithName("{0}不再匹配，搜索结束了", NameOf(accountId));
+                break;
+            case [SearchObstacles.IsSuspended, ..] when isOwn:
+                _ = Cloud.RunAndLogErrors(lobby.ModeAccess.ShowSuspension);
+                break;
+            case [SearchObstacles.IsSuspended, var left] when int.TryParse(left, out int seconds):
+                Show("{0}还要等{1}才能匹配", $"{seconds / 60:D2}:{seconds % 60:D2}");
+                break;
+            case [SearchObstacles.HasLittleCredit]:
+                Show("{0}的信誉分不足，不能参加{1}", MenuManager.Localization(MatchMode.Of(lobby.Mode).Name));
+                break;
+            default: lobby.ShowToast("你还不能匹配，稍后再试"); break;
+        }
+
+        void Show(string term, string detail)
+        {
+            string name = Screen.Text.RichText.Escape(isOwn ? Player.UserName : NameOf(accountId));
             lobby.ShowRawToast(string.Format(MenuManager.Localization(term), $"[{name}]", detail));
         }
     }
@@ -276,7 +211,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Whether the room has a free seat.</summary>
     public bool HasRoom =>
         lobby.State is LobbyState.Team && lobby.Navigator.Room is { } room
-            && room.PlayerCount + previousMatchAllPlayerInfos.Count < Size;
+            && room.PlayerCount < Size;
 
     /// <summary>Invites a friend, and allows them to enter the room.</summary>
     /// <returns>false if the friend's client has another version</returns>

@@ -55,9 +55,9 @@ public sealed partial class GameManager : Component
         if (MatchSimulation.Session is { } match)
         {
             ReplayDataManager.ExportDialogReplayAndDB(match);
-            if (match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching
-                && ServerMatch.IdOf(match) is { Length: > 0 } left)
-                Outbox.Instance.Post(new LeaveMatch(left), "");
+            bool isPlaying = match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching;
+            string matchId = ServerMatch.IdOf(match);
+            if (isPlaying && matchId != "") Outbox.Instance.Post(new LeaveMatch(matchId), "");
         }
         app.Scenes.Load(GameScene.Next());
     }
@@ -100,9 +100,12 @@ public sealed partial class GameManager : Component
     public static void InitHeroes()
     {
         if (MatchSimulation.Verified is not { } frame) return;
+        var viewer = seen.Value;
+        int made = frame.Global.ActivePlayerCount;
         int team = ForOfWar.Instance?.teamID ?? 0;
-        if ((seen.Value.Made, seen.Value.Team) == (frame.Global.ActivePlayerCount, team)) return;
-        (seen.Value.Made, seen.Value.Team) = (frame.Global.ActivePlayerCount, team);
+        if (viewer.Made == made && viewer.Team == team) return;
+        viewer.Made = made;
+        viewer.Team = team;
         Heroes.Clear();
         EnemyHeroes.Clear();
         foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
@@ -118,9 +121,10 @@ public sealed partial class GameManager : Component
     public static string NameOf(Frame frame, EntityRef hero)
     {
         ref readonly var player = ref frame.Get<PlayerData>(hero);
-        return frame.Config.MatchModeType != MatchModeType.LadderMatching ? RichText.Escape(player.Nickname.ToString())
-            : MenuManager.Localization("天梯玩家")
-                + Numbers.Format((int)player.Index + (frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4));
+        if (frame.Config.MatchModeType != MatchModeType.LadderMatching)
+            return RichText.Escape(player.Nickname.ToString());
+        int first = frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4;
+        return MenuManager.Localization("天梯玩家") + Numbers.Format(first + (int)player.Index);
     }
 
     /// <summary>Returns the view of an entity, or null.</summary>

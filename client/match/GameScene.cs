@@ -27,8 +27,10 @@ public sealed class GameScene(Session session) : Scene
     {
         RunningMatches.Add(session);
         ReplayDataManager.CollectChecksums(session);
-        World = Root.Add(new World { Grow = Vector2.One, Size = Stage.DesignSize, Anchor = Vector2.Zero,
-            Pivot = Vector2.Zero });
+        World = Root.Add(new World
+        {
+            Grow = Vector2.One, Size = Stage.DesignSize, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
+        });
         World.Ground = new(World, App.Art);
         World.Add(new FogEffect { Size = Root.Size });
         World.Attach(new TopDownCameraController());
@@ -49,8 +51,8 @@ public sealed class GameScene(Session session) : Scene
     protected override void OnUpdate(float time)
     {
         session.Update(time);
-        if (session.DisconnectReason is not { } reason || session.Verified.Global.Status == GamePlayStatus.Finished)
-            return;      // a finished match stays on screen
+        if (session.DisconnectReason is not { } reason) return;
+        if (session.Verified.Global.Status == GamePlayStatus.Finished) return;      // it stays on screen
         Log.Warning("Can't rejoin the match, returning to the lobby: " + reason);
         GameLobby.Instance.Handle(new Rejected(LobbyState.Match.GetEndMessage(reason)));
         App.Scenes.Load(Next());

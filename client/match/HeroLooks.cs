@@ -25,9 +25,11 @@ public static class HeroLooks
     /// </summary>
     public static string? FindDrawing(long prototype) => folders.Value.GetValueOrDefault(prototype);
 
-    public static string FolderOf(EntityRef hero) =>
-        MatchSimulation.Predicted is { } frame && frame.Has<View>(hero)
-            ? FindDrawing(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";
+    public static string FolderOf(EntityRef hero)
+    {
+        if (MatchSimulation.Predicted is not { } frame || !frame.Has<View>(hero)) return "cat";
+        return FindDrawing(frame.Get<View>(hero).Prototype.Id) ?? "cat";
+    }
 
     /// <param name="skill">0 to 2, or 3 for the passive skill</param>
     public static string OfSkill(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill < 3 ? skill + 1 : "p")}";

@@ -49,7 +49,8 @@ public static class LocalMatch
     public static GameScene Choose(MatchModeType mode, int seed, string language = "zh-CN")
     {
         var config = Settings(mode, 1, seed, language);
-        (config.GameNetMode, config.LobbyTime) = (GameNetMode.Local, RuntimeConfig.ChoosingTime);
+        config.GameNetMode = GameNetMode.Local;
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
         return new(new LocalSession(GameData.Content.NewMatch(config), 0));
     }
 
@@ -60,9 +61,13 @@ public static class LocalMatch
     {
         var heroes = GameData.Heroes.Where(h => h != hero).ToArray();
         Random.Shared.Shuffle(heroes);
-        var players = Enumerable.Range(0, (int)session.Verified.Config.PlayersCount)
-            .Select(slot => slot == 0 ? Player(hero, team)
-                : Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName)).ToArray();
+        var players = new RuntimePlayer[(int)session.Verified.Config.PlayersCount];
+        players[0] = Player(hero, team);
+        for (int slot = 1; slot < players.Length; slot++)
+        {
+            int side = slot < players.Length / 2 ? team : 1 - team;
+            players[slot] = Player(heroes[slot], side, heroes[slot].HeroName);
+        }
         for (int slot = 0; slot < players.Length; slot++) session.SendRecord(slot, players[slot] with { Lock = false });
         session.TickClosed += frame =>
         {

@@ -7,8 +7,8 @@ namespace Velmora.Client.Match;
 static class MatchComponents
 {
     /// <summary>Whether the match has tutorial lessons. A replay of the tutorial has none.</summary>
-    public static bool HasLessons => MatchSimulation.ModeType == MatchModeType.NoviceGuidance
-        && !MatchSimulation.IsWatching;
+    public static bool HasLessons =>
+        MatchSimulation.ModeType == MatchModeType.NoviceGuidance && !MatchSimulation.IsWatching;
 
     /// <summary>
     /// Attaches what exists once per match, such as controls, panels and sounds. If a component lacks its widgets, only
@@ -16,7 +16,8 @@ static class MatchComponents
     /// </summary>
     public static void AttachTo(GameScene scene)
     {
-        var (canvas, world) = (scene.Canvas, scene.World);
+        var canvas = scene.Canvas;
+        var world = scene.World;
         canvas.Attach(new InputManager());
         canvas.Attach(new LocalInputNew());
         On("CanvasHealthBar", new FloatingNumbers());
@@ -105,8 +106,7 @@ static class MatchComponents
         view.Attach(new ProjectileSize());
         view.Attach(new AutoSwitchAnimation());
         foreach (var component in LookComponent.Of(view.Player!.Puppet)) view.Attach(component);
-        if (PooledEntityView.KindOf(view.Player.Puppet) == EffectKind.Area
-            && view.GetComponent<ScaleWithCollider>() == null)
-            view.Attach(new ScaleWithCollider());
+        bool isArea = PooledEntityView.KindOf(view.Player.Puppet) == EffectKind.Area;
+        if (isArea && view.GetComponent<ScaleWithCollider>() == null) view.Attach(new ScaleWithCollider());
     }
 }

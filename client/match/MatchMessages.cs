@@ -50,10 +50,13 @@ public sealed partial class GameManager
     public static string HeroNameOf(Frame frame, EntityRef hero) =>
         MenuManager.Localization(frame.Assets.Find(frame.Get<PlayerData>(hero).Info)?.HeroName ?? "");
 
+    /// <summary>Returns the names of a player and their hero, as chat and announcements show them.</summary>
+    static string FullNameOf(Frame frame, EntityRef hero) => $"{NameOf(frame, hero)}-{HeroNameOf(frame, hero)}";
+
     void OnMessageBroadcast(in EventMessageBroadcast e)
     {
-        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner))
-            return;
+        if (MatchSimulation.Predicted is not { } frame) return;
+        if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         bool isSameTeam = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner);
         bool isAll = e.InputMessage.TeamType == (int)InputMessageTeamType.All;
         if (!isAll && !isSameTeam) return;
@@ -62,8 +65,8 @@ public sealed partial class GameManager
 
     void ShowMessage(Frame frame, EntityRef owner, in InputMessageData message, bool isSameTeam, bool isAll)
     {
-        if (signalView == null || Estoppel.Contains(owner)
-            || UserManager.Instance.HasBlocked(frame.Get<PlayerData>(owner).UserId.ToString())) return;
+        if (signalView == null || Estoppel.Contains(owner)) return;
+        if (UserManager.Instance.HasBlocked(frame.Get<PlayerData>(owner).UserId.ToString())) return;
         string portrait = "avatar/" + HeroLooks.FolderOf(owner);
         switch ((InputMessageType)message.Type)
         {
@@ -84,66 +87,66 @@ public sealed partial class GameManager
         }
     }
 
-    void Speak(string line) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, line),
-        this);
+    void Speak(string line) =>
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, line), this);
 
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
     {
+        bool isAmongStrangers =
+            GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode }
+            && MatchMode.Of(mode).Opponents == Opponents.Strangers;
         // In matches with strangers, new players don't see their team's chat.
-        if (UserManager.Instance.isRookie
-            && GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode }
-            && MatchMode.Of(mode).Opponents == Opponents.Strangers
-            && isSameTeam && !IsLocalPlayer(owner, true))
-            return;
-        string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
-        content = RichText.Escape(SensitiveWordsManager.Mask(content));
-        signalView!.ShowMessage(isSameTeam
-            ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")}){LocalizationUtil.Colon}</color>{content}"
-            : $"<color={Foe}>{name}-{hero}{LocalizationUtil.Colon}</color>{content}");
+        if (UserManager.Instance.isRookie && isAmongStrangers && isSameTeam && !IsLocalPlayer(owner, true)) return;
+        string speaker = FullNameOf(frame, owner);
+        if (isSameTeam) speaker += $"({MenuManager.Localization(isAll ? "全体" : "我方")})";
+        string colour = isSameTeam ? Mate : Foe;
+        string shown = RichText.Escape(SensitiveWordsManager.Mask(content));
+        signalView!.ShowMessage($"<color={colour}>{speaker}{LocalizationUtil.Colon}</color>{shown}");
     }
 
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
     {
-        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner))
-            return;
+        if (MatchSimulation.Predicted is not { } frame) return;
+        if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        string change = MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接");
         // Both teams may have the same hero, so the name shows whose player it is.
-        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner),
-            $"{NameOf(frame, e.Owner)}: {MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接")}");
+        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), $"{NameOf(frame, e.Owner)}: {change}");
     }
 
     void OnSurrenderMessage(in EventSurrenderMessage e)
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
-        signalView?.ShowQuickMessage(null,
-            MenuManager.Localization(e.TeamID == TeamOf(frame, GetLocalPlayer()) ? "我方投降认输" : "敌方投降认输"));
+        bool isOwnTeam = e.TeamID == TeamOf(frame, GetLocalPlayer());
+        signalView?.ShowQuickMessage(null, MenuManager.Localization(isOwnTeam ? "我方投降认输" : "敌方投降认输"));
     }
 
     void OnSurrender(in EventSurrender e)
     {
-        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
-            || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID)
-            return;
-        if (!IsThere(frame, e.Owner)) return;
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return;
+        if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        if (TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
         // The paws on the panel show how many agree, but not who.
-        bool agrees = frame.Global.Vote(e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
-        signalView?.ShowMessage(
-            $"<color={Mate}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
+        int voter = (int)frame.Get<PlayerData>(e.Owner).Index;
+        bool agrees = frame.Global.Vote(e.TeamID).Results[voter] == 1;
+        string vote = MenuManager.Localization(agrees ? "投降" : "继续战斗");
+        signalView?.ShowMessage($"<color={Mate}>{FullNameOf(frame, e.Owner)}</color>: {vote}");
     }
 
     void OnHangUpPrompt(in EventHangUpPrompt e)
     {
-        if (!MatchSimulation.IsWatching && MatchMode.Of(MatchSimulation.ModeType).Opponents == Opponents.Strangers
-            && e.UserId.ToString() == UserManager.Instance.ObjectId)
-            Show("hangUpPrompt", true);
+        if (MatchSimulation.IsWatching) return;
+        if (MatchMode.Of(MatchSimulation.ModeType).Opponents != Opponents.Strangers) return;
+        if (e.UserId.ToString() == UserManager.Instance.ObjectId) Show("hangUpPrompt", true);
     }
 
     void OnRaise(in EventRaise e)
     {
-        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner))
-            return;
+        if (MatchSimulation.Predicted is not { } frame) return;
+        if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        string sender = $"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}";
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
-        signalView?.ShowMessage(
-            $"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
-            + $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
+        string player = $"<color={colour}>{FullNameOf(frame, e.Owner)}</color>";
+        string raise = $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>";
+        signalView?.ShowMessage($"{sender}{player} {raise}");
     }
 }

@@ -15,8 +15,11 @@ public static class ServerMatch
     public static async Task<Session> Open(EnterMatch match)
     {
         var link = await NetworkLink.Enter(Cloud.Connection, match, new MatchRules());
-        try { return new RelaySession(link, GameData.Content.NewMatch,
-            link.Ticket.Slot < 0 ? [] : [link.Ticket.Slot]); }
+        int[] localSlots = link.Ticket.Slot < 0 ? [] : [link.Ticket.Slot];
+        try
+        {
+            return new RelaySession(link, GameData.Content.NewMatch, localSlots);
+        }
         catch (InvalidDataException)
         {
             link.Dispose();

@@ -17,7 +17,8 @@ public sealed class LanguageView(Action reload) : Component, IQuestion
         close.Attach(new KeyShortcut());
         for (int i = 0; i < setLanguageButtons.Length; i++)
         {
-            var (button, language) = (Node.Find<Widget>(setLanguageButtons[i]), TextTable.Languages[i]);
+            var button = Node.Find<Widget>(setLanguageButtons[i]);
+            string language = TextTable.Languages[i];
             App.Screens.ApplyLook(button, App.Texts.Language == language ? "btn_gold_selected" : "btn_cream");
             button.Clicked += () => Choose(language, button.Text);
         }

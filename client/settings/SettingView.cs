@@ -46,11 +46,12 @@ public class SettingView(string table)
             Switch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, off: 2),
             Slide("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, max: 2),
         ];
-        foreach (var choice in typeof(PlayerSettings).GetFields()
-            .Where(static field => field.FieldType == typeof(bool)))
-            Widgets.FindOrNull(choice.Name)?.Attach(new AccountSwitch("switch",
-                () => choice.GetValue(Store.GetOwn<PlayerSettings>()) is true,
+        foreach (var choice in typeof(PlayerSettings).GetFields())
+        {
+            if (choice.FieldType != typeof(bool) || Widgets.FindOrNull(choice.Name) is not { } row) continue;
+            row.Attach(new AccountSwitch("switch", () => choice.GetValue(Store.GetOwn<PlayerSettings>()) is true,
                 isOn => Store.SaveFields<PlayerSettings>(new() { [choice.Name] = isOn })));
+        }
     }
 
     // ---- the kinds of rows

@@ -14,8 +14,10 @@ sealed class Volume
     /// <param name="apply">receives the current volume</param>
     public Volume(SettingView view, Node row, string key, string switchKey, Action<float> apply)
     {
-        (this.view, this.key) = (view, key);
-        (this.switchKey, this.apply) = (switchKey, apply);
+        this.view = view;
+        this.key = key;
+        this.switchKey = switchKey;
+        this.apply = apply;
         slider = new(row);
         slider.Changed += value =>
         {

@@ -18,7 +18,7 @@ public sealed class Mail
     {
         (this.row, mail) = (row, row.As<PlayerMail>());
         reward = mail.rewardContent;
-        IsOpen = mail.type == TapDataStorage.OpenedMail;
+        IsOpen = mail.type == PlayerMail.Opened;
         IsReceived = mail.isReceive;
         Kind = (Gift)mail.rewardType;
         if (IsMoney && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int count))

@@ -62,12 +62,12 @@ public sealed class MailBox(Action<LocalizedText> say)
     }
 
     static void SendOpened(Mail mail) =>
-        _ = Cloud.RunAndLogErrors(() => Store.SetMailType(TapDataStorage.OpenedMail, mail.Id));
+        _ = Cloud.RunAndLogErrors(() => Store.SetMailType(PlayerMail.Opened, mail.Id));
 
     /// <summary>Deletes mails as soon as the server has done so.</summary>
     public async Task Remove(params Mail[] mails)
     {
-        await Store.SetMailType(TapDataStorage.DeletedMail, [.. mails.Select(static mail => mail.Id)]);
+        await Store.SetMailType(PlayerMail.Deleted, [.. mails.Select(static mail => mail.Id)]);
         removed.UnionWith(mails.Select(static mail => mail.Id));
         Mails.RemoveAll(mails.Contains);
     }

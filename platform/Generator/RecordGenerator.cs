@@ -30,8 +30,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     static string Write(GeneratorAttributeSyntaxContext found, string kind)
     {
         var type = (INamedTypeSymbol)found.TargetSymbol;
-        var code = new StringBuilder(
-            "#nullable enable\nusing System.Diagnostics.CodeAnalysis;\nusing System.Runtime.InteropServices;\nusing Velmora.Engine;\n"
+        var code = new StringBuilder("#nullable enable\nusing System.Diagnostics.CodeAnalysis;\n"
+            + "using System.Runtime.InteropServices;\nusing Velmora.Engine;\n"
             + "using Shapes = Velmora.Engine.Shape;\n\n");   // a record may have a field called Shape
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
@@ -56,14 +56,14 @@ public sealed class RecordGenerator : IIncrementalGenerator
             .Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
         foreach (var field in fields)
             code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.")
-                .Append(Escape(field.Name)).Append(" - at), ")
-                .Append(ShapeOf(field.Type))
+                .Append(Escape(field.Name)).Append(" - at), ").Append(ShapeOf(field.Type))
                 .Append(IsSetting(field) ? "),\n" : ", false),\n");
         code.Append("        ];\n    }\n");
         if (raised == null)
             foreach (var field in fields.Where(static field => IsSetting(field) && !IsExplained(field)))
                 code.Append("#error ").Append(type.Name).Append('.').Append(field.Name)
-                    .Append(" needs a summary for people who set it in data. If only the match writes it, mark it [State].\n");
+                    .Append(" needs a summary for people who set it in data. ")
+                    .Append("If only the match writes it, mark it [State].\n");
         if (raised != null)
         {
             string Is(string mark) => raised.NamedArguments.Any(a => a.Key == mark && a.Value.Value is true)
@@ -90,10 +90,11 @@ public sealed class RecordGenerator : IIncrementalGenerator
     static bool IsMarked(ISymbol symbol, string mark) =>
         symbol.GetAttributes().Any(a => a.AttributeClass?.ToDisplayString() == Prefix + mark + "Attribute");
 
-    static bool IsExplained(IFieldSymbol field) =>
-        field.DeclaringSyntaxReferences[0].GetSyntax().FirstAncestorOrSelf<FieldDeclarationSyntax>()?.GetLeadingTrivia()
-            .ToFullString()
-            .Contains("<summary>") == true;
+    static bool IsExplained(IFieldSymbol field)
+    {
+        var declaration = field.DeclaringSyntaxReferences[0].GetSyntax().FirstAncestorOrSelf<FieldDeclarationSyntax>();
+        return declaration?.GetLeadingTrivia().ToFullString().Contains("<summary>") == true;
+    }
 
     static void WriteUnion(StringBuilder code, INamedTypeSymbol type)
     {
@@ -105,7 +106,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
         foreach (var member in members)
             code.Append("    [FieldOffset(8)] ").Append(Full(member.Type)).Append(" _").Append(member.Name)
                 .Append(";\n");
-        code.Append("\n    /// <summary>The number of the active member, 0 = none.</summary>\n    public readonly int Field => tag;\n\n");
+        code.Append("\n    /// <summary>The number of the active member, 0 = none.</summary>\n")
+            .Append("    public readonly int Field => tag;\n\n");
         for (int i = 0; i < members.Length; i++)
             code.Append("    public const int ").Append(members[i].Name.ToUpperInvariant()).Append(" = ").Append(i + 1)
                 .Append(";\n");
@@ -115,14 +117,13 @@ public sealed class RecordGenerator : IIncrementalGenerator
             code.Append("\n    public partial ref ").Append(Full(member.Type)).Append(' ').Append(member.Name)
                 .Append("\n    {\n        get\n        {\n");
             code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _")
-                .Append(member.Name)
-                .Append(" = default;\n                tag = ").Append(name).Append(";\n            }\n");
+                .Append(member.Name).Append(" = default;\n                tag = ").Append(name)
+                .Append(";\n            }\n");
             code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
         }
         foreach (var member in WithoutRule(type, members))
             code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name)
-                .Append(": none of its methods mentions ")
-                .Append(member.Name.ToUpperInvariant()).Append('\n');
+                .Append(": none of its methods mentions ").Append(member.Name.ToUpperInvariant()).Append('\n');
         code.Append("\n    static readonly Shape shape = Shapes.Union<").Append(type.Name).Append(">(\n    [\n");
         foreach (var member in members)
             code.Append("        new(\"").Append(member.Name).Append("\", 8, ").Append(ShapeOf(member.Type))
@@ -138,9 +139,9 @@ public sealed class RecordGenerator : IIncrementalGenerator
     /// </summary>
     static IEnumerable<IPropertySymbol> WithoutRule(INamedTypeSymbol type, IPropertySymbol[] members)
     {
-        var named = new HashSet<string>(type.DeclaringSyntaxReferences.SelectMany(part =>
-            part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>()
-            .Select(name => name.Identifier.Text));
+        var identifiers = type.DeclaringSyntaxReferences
+            .SelectMany(part => part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>();
+        var named = new HashSet<string>(identifiers.Select(name => name.Identifier.Text));
         var without = members.Where(member => !named.Contains(member.Name.ToUpperInvariant())).ToArray();
         return without.Length < members.Length ? without : [];
     }
@@ -164,30 +165,38 @@ public sealed class RecordGenerator : IIncrementalGenerator
         var fields = type.GetMembers().OfType<IFieldSymbol>()
             .Where(static field => !field.IsStatic && field.DeclaredAccessibility == Accessibility.Public);
         foreach (var field in fields)
-            code.Append("        stream.")
-                .Append(field.Type.TypeKind != TypeKind.Enum ? "Serialize"
-                    : IsMarked(field, "Byte") ? "SerializeByte" : "SerializeEnum")
+            code.Append("        stream.").Append(SerializerOf(field))
                 .Append("(ref ").Append(field.Name).Append(");\n");
         code.Append("    }\n}\n");
     }
 
+    static string SerializerOf(IFieldSymbol field)
+    {
+        if (field.Type.TypeKind != TypeKind.Enum) return "Serialize";
+        return IsMarked(field, "Byte") ? "SerializeByte" : "SerializeEnum";
+    }
+
     static void WriteCommon(StringBuilder code, INamedTypeSymbol type) => code
-        .Append("    static Shape IRecord.Shape => shape;\n\n    public override readonly int GetHashCode()\n    {\n        fixed (")
+        .Append("    static Shape IRecord.Shape => shape;\n\n")
+        .Append("    public override readonly int GetHashCode()\n    {\n        fixed (")
         .Append(type.Name).Append("* at = &this) return shape.Hash((byte*)at);\n    }\n\n");
 
     static string ShapeOf(ITypeSymbol type)
     {
         string full = Full(type);
         if (type is INamedTypeSymbol { TypeKind: TypeKind.Enum } e)
-            return "Shapes." + (e.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64 ? "Flags" : "Enum") + "<"
-                + full + ">()";
+        {
+            bool isLong = e.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64;
+            return "Shapes." + (isLong ? "Flags" : "Enum") + "<" + full + ">()";
+        }
         if (type is INamedTypeSymbol { IsGenericType: true } g
             && g.ContainingNamespace.ToDisplayString() + "." == Prefix)
         {
             var a = g.TypeArguments;
             if (g.Name == "ListOf") return "Shapes.List<" + Full(a[0]) + ">(" + ShapeOf(a[0]) + ")";
-            if (g.Name == "MapOf") return "Shapes.Map<" + Full(a[0]) + ", " + Full(a[1]) + ">(" + ShapeOf(a[0]) + ", "
-                + ShapeOf(a[1]) + ")";
+            if (g.Name == "MapOf")
+                return "Shapes.Map<" + Full(a[0]) + ", " + Full(a[1]) + ">(" + ShapeOf(a[0]) + ", "
+                    + ShapeOf(a[1]) + ")";
             if (g.Name == "AssetRef") return "Shapes.Asset<" + Full(a[0]) + ">()";
             if (g.Name.StartsWith("Array"))
                 return "Shapes.Array<" + full + ">(" + g.Name.Substring(5) + ", " + ShapeOf(a[0]) + ")";

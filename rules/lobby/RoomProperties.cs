@@ -21,42 +21,38 @@ public static class RoomProperties
     /// <summary>Version of the game. Players with different versions never share a match.</summary>
     public static readonly PropertyKey<string> Version = PropertyKey.Text("C3");
     public static readonly PropertyKey<bool> HasStarted = PropertyKey.SearchableFlag("C4");
-    /// <summary>
-    /// Experience level of a search, from 1 to 4, which brings players of similar experience together.
-    /// </summary>
-    public static readonly PropertyKey<int> ExperienceLevel = PropertyKey.Number("C5");
-
-    /// <summary>
-    /// Of a search: its players have missed matches lately, or a friend of theirs has, and they only meet each other.
-    /// </summary>
-    public static readonly PropertyKey<bool> IsLowPriority = PropertyKey.Flag("isApart");
-
     public static readonly PropertyKey<string> Title = PropertyKey.Text("ROOM_NAME");
     public static readonly PropertyKey<long> StartTime = PropertyKey.Time("GAME_START_TIME");
     /// <summary>Purpose of the room, if it isn't for a match.</summary>
     public static readonly PropertyKey<string> RoomType = PropertyKey.Text("ROOM-TYPE");
     public const string TeamRoomType = "TeamRoom";
-    public static readonly PropertyKey<int> Seed = PropertyKey.Number("seed");
     public static readonly PropertyKey<bool> HasBots = PropertyKey.SearchableFlag("fillai");
     public static readonly PropertyKey<bool> AreClones = PropertyKey.SearchableFlag("isClone");
 
     /// <summary>
-    /// Whether the friends in this room are searching for a match. The leader starts the search; the server adds the
-    /// players and their leader.
+    /// Whether the players in this room are searching for a match. The leader starts the search, every member can end
+    /// it, and the server sets everything else about it.
     /// </summary>
     public static readonly PropertyKey<bool> IsSearching = PropertyKey.Flag("IsStartMatching");
+    /// <summary>The players who search together, or who haven't returned from their match yet.</summary>
     public static readonly PropertyKey<string[]> SearchingPlayers = PropertyKey.IdList("matchAllPlayerInfo");
     public static readonly PropertyKey<string> SearchLeader = PropertyKey.Text("leaderUserId");
     /// <summary>
     /// Increases with each search, so that a late request for the last search can't end the next one.
     /// </summary>
     public static readonly PropertyKey<long> SearchNumber = PropertyKey.Time("searchNumber");
-    /// <summary>Players who have left this search. It also ends for their friends.</summary>
-    public static readonly PropertyKey<string[]> SearchLeavers = PropertyKey.IdList("searchStopped");
+    /// <summary>The match that the last search has found. A player who returns from it writes the same value.</summary>
+    public static readonly PropertyKey<string> Match = PropertyKey.Text("match");
+    /// <summary>The number of players that the search has found so far, including those in this room.</summary>
+    public static readonly PropertyKey<int> FoundPlayers = PropertyKey.Number("found", missing: 1);
     /// <summary>
-    /// Players for whom the match doesn't wait, because they are searching for another one with their friends.
+    /// Experience level of a search, from 1 to 4, which brings players of similar experience together.
     /// </summary>
-    public static readonly PropertyKey<string[]> RedirectedPlayers = PropertyKey.IdList("searchElsewhere");
+    public static readonly PropertyKey<int> ExperienceLevel = PropertyKey.Number("C5");
+    /// <summary>
+    /// Whether the players have missed matches lately, or a friend of theirs has, so that they only meet each other.
+    /// </summary>
+    public static readonly PropertyKey<bool> IsLowPriority = PropertyKey.Flag("isApart");
     /// <summary>
     /// Players who weren't ready for the last match. They can only return when they are invited. Set by the leader.
     /// </summary>
@@ -89,6 +85,10 @@ public static class RoomProperties
     public static bool IsLocked(Properties room) => room.Get(AccessCode).Length == AccessCodeLength;
 
     public static PropertyKey<int> GetSideKey(string player) => PropertyKey.Number(player + "_team", missing: -1);
+
+    /// <summary>Returns whether a player hasn't returned from the match that this team room has found.</summary>
+    public static bool IsPlaying(Properties room, string player) =>
+        room.Get(Match) != "" && room.Get(SearchingPlayers).Contains(player);
 }
 
 /// <summary>The properties of a player in a room.</summary>
@@ -103,26 +103,30 @@ public static class PlayerProperties
     /// <summary>The side of spectators.</summary>
     public const int SpectatorSide = 2;
 
-    public static readonly PropertyKey<int> MatchesPlayed = PropertyKey.Number("total_field");
-    public static readonly PropertyKey<int> Rank = PropertyKey.Number("qualifying_level");
-    public static readonly PropertyKey<int> LadderScore = PropertyKey.Number("ladder_score");
-    /// <summary>End of the player's suspension, in Unix seconds.</summary>
-    public static readonly PropertyKey<long> SuspendedUntil = PropertyKey.Time("waits_until");
-    /// <summary>The player's credit: how reliable they are.</summary>
-    public static readonly PropertyKey<int> Credit = PropertyKey.Number("credit_score", missing: 100);
-
-    /// <summary>
-    /// Why the friends in this room can't search now: a player's account ID, a slash, and the reason. Sent to all
-    /// members.
-    /// </summary>
-    public static readonly PropertyKey<string> SearchObstacle = PropertyKey.Text("hinders");
-
     public static readonly PropertyKey<string> AvatarUrl = PropertyKey.Text("avatr_url");
 
-    public static readonly PropertyKey<string> HeroSelectionChatText =
-        PropertyKey.Text("character_selection_chat_content");
+    /// <summary>A message to all players in the room. It doesn't become a property.</summary>
     public static readonly PropertyKey<string> ChatText = PropertyKey.Text("chat_content");
 
-    /// <summary>What the player writes here is said once, to all in the room. It stays no property.</summary>
-    public static readonly PropertyKey<string>[] MessageProperties = [ChatText, HeroSelectionChatText, SearchObstacle];
+    /// <summary>
+    /// The server's message why a search has ended: a player's account ID, a slash, and one of the
+    /// <see cref="SearchObstacles"/>.
+    /// </summary>
+    public static readonly PropertyKey<string> SearchObstacle = PropertyKey.Text("hinders");
+}
+
+/// <summary>Why a search ends without a match.</summary>
+public static class SearchObstacles
+{
+    /// <summary>The player has cancelled the search, or left the room.</summary>
+    public const string HasLeft = "left";
+
+    /// <summary>The player's suspension hasn't ended. A slash and the remaining seconds follow.</summary>
+    public const string IsSuspended = "wait";
+
+    /// <summary>The player's credit score is too low for the mode.</summary>
+    public const string HasLittleCredit = "credit";
+
+    /// <summary>The player lacks something else that the mode requires, such as heroes or tickets.</summary>
+    public const string IsNotReady = "requirements";
 }

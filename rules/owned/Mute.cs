@@ -5,6 +5,9 @@ public sealed class Mute : IRow
 {
     public static string Class => "ChatBannedForm";
 
+    /// <summary>How long a mute lasts, whether another one was active or not.</summary>
+    public static readonly TimeSpan Duration = TimeSpan.FromHours(2);
+
     /// <summary>Allowed difference between two clocks.</summary>
     static readonly TimeSpan tolerance = TimeSpan.FromMinutes(1);
 

@@ -7,7 +7,9 @@ public sealed class PlayerMail : IRow
 
     public string title = "", content = "";
 
-    /// <summary>0 for unread, 1 for read, -2 for deleted.</summary>
+    /// <summary>Values of <see cref="type"/>.</summary>
+    public const int New = 0, Opened = 1, Deleted = -2;
+
     public int type;
 
     /// <summary>The attached reward; see <see cref="ClaimMailReward.GetReward"/>.</summary>

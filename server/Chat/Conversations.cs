@@ -64,7 +64,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     readonly Dictionary<(string Player, string Talk), MessageNotification> delayed = [];
 
     /// <param name="Members">Empty for rooms.</param>
-    sealed record MessagePosted(ChatMessage Message, string[] Members, bool IsOfStranger);
+    sealed record MessagePosted(ChatMessage Message, string[] Members, bool IsOfStranger) : IClusterEvent;
 
     sealed record RevisionedRow(string Id, long Revision, string Data)
     {
@@ -117,6 +117,15 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 $"select id from record where class = '{StoredConversation.Class}' and owner = @owner",
                 new { owner = GetRoomKey(find.Name) }));
             return id != null ? [new(id, find.Name, true)] : [];
+        });
+        dispatcher.HandleChange<MutePlayer, bool>(async (accountId, request, work) =>
+        {
+            var moderators = await store.GetGlobal<ChatModerators>(work);
+            if (!moderators.Any(list => list.administrators.Contains(accountId)))
+                throw new CloudException(CloudError.Forbidden, "only moderators can mute players");
+            var end = Beijing.FromUtc(store.UtcNow) + Mute.Duration;
+            await store.Update<Mute>(work, request.Player, mute => mute.endTime = end);
+            return true;
         });
         dispatcher.HandleChange<CreateChatRoom, Conversation>((_, make, work) => GetOrCreateRoom(work, make.Name));
         dispatcher.HandleChange<CreateConversation, Conversation>((accountId, make, work) =>

@@ -53,6 +53,12 @@ sealed class FairQueue<T>
         }
     }
 
+    /// <summary>Returns how many requests of a caller are waiting.</summary>
+    public int CountWaiting(string key)
+    {
+        lock (callers) return callers.GetValueOrDefault(key)?.Requests.Count ?? 0;
+    }
+
     /// <returns>False if nobody is waiting.</returns>
     public bool TryNext([MaybeNullWhen(false)] out string key, [MaybeNullWhen(false)] out T question)
     {

@@ -7,7 +7,7 @@ namespace Velmora.Server;
 sealed record Block(string other) : IPlayerRelation { public static string Class => "_Block"; }
 
 /// <summary>An event for all servers: a player has blocked or unblocked another one.</summary>
-sealed record BlockChanged(string Who, string Other, bool IsBlocked);
+sealed record BlockChanged(string Who, string Other, bool IsBlocked) : IClusterEvent;
 
 /// <summary>
 /// The players who have blocked each other. Everything that brings players together checks this first.

@@ -21,7 +21,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
 
     sealed record State(string Machine, long Online, long Changed, string Keys);
     sealed record Friend(string Player, string Other);
-    sealed record DeviceDisconnected(string Player, string Machine);
+    sealed record DeviceDisconnected(string Player, string Machine) : IClusterEvent;
 
     /// <summary>
     /// Lets a player's changes run one after the other. They may wait long for the database, so other players don't
@@ -187,15 +187,6 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
         var presence = await work.QueryFirst<PresenceRow>(
             $"{PresenceRow.SelectAllPlayersSql} and other.id = @player", new { player });
         return presence!.ToFriendRecord(Now);
-    }
-
-    /// <returns>Those of the accounts that are online.</returns>
-    public async Task<HashSet<string>> FilterOnline(IEnumerable<string> accounts)
-    {
-        var values = new DynamicParameters();
-        string these = SqlQuery.AddInClause(values, "sought", accounts);
-        return [.. await database.Read(c =>
-            c.QueryAsync<string>($"select account from presence where online = 1 and account in {these}", values))];
     }
 
     public static Task<int> Clean(UnitOfWork work, long now) =>

@@ -6,7 +6,7 @@ namespace Velmora.Server;
 
 /// <summary>The matches on this server. Lets players in, determines the results and records them.</summary>
 sealed class MatchHost(Database database, RowStore store, RelayPorts relays, SavedMatches saved, MatchRulesStore rules,
-    MatchPlayerFactory playerFactory, Settlements settlements,
+    MatchPlayerFactory playerFactory, Settlements settlements, ConnectedPlayers players,
     MatchLimiter limiter, QuotaTracker quotas, ServerOptions options, ILogger log)
 {
     readonly SimulationSchedulers judges = new(options.SimulationCores);
@@ -26,7 +26,13 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     {
         NetworkMatch here = null!;
         var ticks = saved.Get(row.Id);
-        var referee = new ServerSimulation(judges, () => rules.Get(match.Rules).NewMatch(match.Config),
+        string[] accounts = [.. match.Seats.Select(static seat => seat.Player), starter ?? ""];
+        var addresses = new HashSet<string>();
+        foreach (string account in accounts)
+            if (players.IsConnected(account)) addresses.Add(players.GetIpAddress(account));
+        // Nobody is connected yet when a restarted server continues its matches.
+        if (addresses.Count == 0) addresses.Add(row.Id);
+        var referee = new ServerSimulation(judges, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
             (frame, winner) => RecordResult(row, match, here, frame, winner),
             frame => CallOff(row.Id, match, here, frame), exception =>
         {

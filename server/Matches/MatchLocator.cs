@@ -14,10 +14,10 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
     /// <summary>News: a match continues on another server.</summary>
-    sealed record MatchMoved(string Match, int Moves);
+    sealed record MatchMoved(string Match, int Moves) : IClusterEvent;
 
     /// <summary>News: a player has gone on to another match.</summary>
-    sealed record PlayerLeftMatch(string Match, int Slot);
+    sealed record PlayerLeftMatch(string Match, int Slot) : IClusterEvent;
 
     public void SubscribeToEvents()
     {

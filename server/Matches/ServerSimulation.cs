@@ -8,15 +8,16 @@ namespace Velmora.Server;
 /// second of play at a time: on a busy machine the result comes later, but no tick does.
 /// </summary>
 /// <param name="schedulers">Shared by all referees of a server.</param>
+/// <param name="addresses">The IP addresses of the match's players.</param>
 /// <param name="setup">Creates the match when there is something to simulate.</param>
 /// <param name="ended">
 /// Called once with the last frame and the winning team. The frame is disposed of afterwards.
 /// </param>
 /// <param name="calledOff">Called with the frame in which time was up and somebody wasn't ready.</param>
-sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> setup, Action<Frame, int> ended,
-    Action<Frame> calledOff, Action<Exception> failed)
+sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollection<string> addresses,
+    Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<Exception> failed)
 {
-    const int AtOnce = RelayPackets.TicksPerSecond, LongestRest = 60 * 60 * RelayPackets.TicksPerSecond;
+    const int AtOnce = RelayPackets.TicksPerSecond, MaxSecondsWithBots = 60 * 60;
 
     readonly TickInput input = new();
     Task last = Task.CompletedTask;
@@ -43,31 +44,39 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
     public RuntimePlayer? GetPlayer(int slot) => Volatile.Read(ref players[slot]);
 
     /// <summary>Call it after each tick.</summary>
-    public void AddTicks(TickLog closed)
-    {
-        if (!isOver && closed.Count - simulatedTicks >= AtOnce) Append(closed);
-    }
+    public void AddTicks(TickLog closed) => Append(closed, minTicks: AtOnce);
 
     /// <summary>Lets bots play a match to its end that all players have left.</summary>
     public void FinishWithBots(TickLog closed)
     {
-        if (isOver) return;
-        Append(closed);
-        Enqueue(PlayOut, schedulers.Background);
+        Append(closed, minTicks: 1);
+        last = PlayOut(last);
     }
 
     /// <summary>Stops, because the match continues on another server with another referee.</summary>
     public void Abandon() => Enqueue(Stop);
 
-    void Append(TickLog closed)
+    void Append(TickLog closed, int minTicks)
     {
-        // A copy, because the log grows meanwhile.
-        byte[] news = closed.Between(simulatedTicks, closed.Count).ToArray();
-        simulatedTicks = closed.Count;
-        Enqueue(() => Play(closed.Rules, news));
+        while (!isOver && closed.Count - simulatedTicks >= minTicks)
+        {
+            int count = Math.Min(closed.Count, simulatedTicks + AtOnce);
+            // A copy, because the log grows meanwhile.
+            byte[] news = closed.Between(simulatedTicks, count).ToArray();
+            simulatedTicks = count;
+            Enqueue(() => Play(closed.Rules, news));
+        }
     }
 
-    void Enqueue(Action step, TaskScheduler? on = null) => last = last.ContinueWith(_ =>
+    void Enqueue(Action step) => last = RunAfter(last, step);
+
+    async Task RunAfter(Task before, Action step)
+    {
+        await before.ConfigureAwait(false);
+        await Run(step, schedulers.Urgent).ConfigureAwait(false);
+    }
+
+    Task Run(Action step, SimulationScheduler on) => on.Run(addresses, () =>
     {
         try
         {
@@ -78,7 +87,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
             failed(exception);
             Stop();
         }
-    }, on ?? schedulers.Urgent);
+    });
 
     void Play(GameRules rules, byte[] ticks)
     {
@@ -93,11 +102,18 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
             Volatile.Write(ref players[slot], frame.GetPlayerData(slot));
     }
 
-    void PlayOut()
+    async Task PlayOut(Task before)
     {
+        await before.ConfigureAwait(false);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++) input.Slots[slot] = new() { Flags = SlotTick.NotPresent };
-        for (int i = 0; i < LongestRest && !isOver; i++) Step();
+        for (int second = 0; second < MaxSecondsWithBots && !isOver; second++)
+            await Run(PlaySecond, schedulers.Background).ConfigureAwait(false);
         Stop();
+    }
+
+    void PlaySecond()
+    {
+        for (int tick = 0; tick < AtOnce && !isOver; tick++) Step();
     }
 
     void Step()
@@ -133,13 +149,57 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
 /// <summary>The threads that simulate matches. They don't use all cores, so that no tick waits for them.</summary>
 sealed class SimulationSchedulers(int cores)
 {
-    public TaskScheduler Urgent { get; } = CreateScheduler(cores);
+    public SimulationScheduler Urgent { get; } = new(cores);
 
     /// <summary>
     /// For matches that all players have left. They aren't urgent, so however many there are, they use few cores.
     /// </summary>
-    public TaskScheduler Background { get; } = CreateScheduler(cores / 2);
+    public SimulationScheduler Background { get; } = new(cores / 2);
+}
 
-    static TaskScheduler CreateScheduler(int cores) =>
-        new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, cores)).ConcurrentScheduler;
+/// <summary>
+/// Runs simulations in short steps. While there are more than the cores can run, IP addresses take turns, so nobody
+/// waits for the many matches of others.
+/// </summary>
+sealed class SimulationScheduler(int cores)
+{
+    readonly FairQueue<Action> waiting = new();
+    int freeCores = Math.Max(1, cores);
+
+    /// <param name="addresses">
+    /// The IP addresses of the match's players. The step takes the turn of the one with the fewest waiting steps, so
+    /// that nobody's match is late because one of its players has started many others.
+    /// </param>
+    /// <param name="step">Must not throw exceptions.</param>
+    public Task Run(IReadOnlyCollection<string> addresses, Action step)
+    {
+        var end = new TaskCompletionSource();
+        lock (waiting)
+        {
+            waiting.Add(addresses.MinBy(waiting.CountWaiting)!, hasHadMuch: false, () =>
+            {
+                step();
+                end.SetResult();            // adds the match's next step before another match gets its turn
+            });
+            if (freeCores == 0) return end.Task;
+            freeCores--;
+        }
+        Task.Run(RunAll);
+        return end.Task;
+    }
+
+    void RunAll()
+    {
+        while (TakeNext() is { } step) step();
+    }
+
+    Action? TakeNext()
+    {
+        lock (waiting)
+        {
+            if (waiting.TryNext(out _, out var step)) return step;
+            freeCores++;
+            return null;
+        }
+    }
 }

@@ -1,21 +1,43 @@
 namespace Velmora.Server;
 
-/// <summary>Gives players the rewards in their mail, once each.</summary>
+/// <summary>Marks players' mails, and gives them the rewards in it, once each.</summary>
 sealed class MailRewards(RowStore store, PlayerActions playerActions)
 {
-    public void RegisterHandlers(RequestDispatcher dispatcher) =>
-        dispatcher.HandleChange<ClaimMailReward, ActionResult<Reward>>(async (accountId, claim, work) =>
+    public void RegisterHandlers(RequestDispatcher dispatcher)
+    {
+        dispatcher.HandleChange<ClaimMailReward, ActionResult<Reward>>(Claim);
+        dispatcher.HandleChange<SetMailType, int>(async (accountId, request, work) =>
+        {
+            if (request.Type is not (PlayerMail.New or PlayerMail.Opened or PlayerMail.Deleted))
+                throw new CloudException(CloudError.BadRequest, "there is no such type of mail");
+            int found = 0;
+            // Always in the same order, to prevent deadlocks.
+            foreach (string id in request.Mails.Distinct().Order(StringComparer.Ordinal))
+            {
+                if (await FindOwn(work, accountId, id) is not { } mail) continue;
+                await store.SaveFields(work, PlayerMail.Class, accountId, mail,
+                    new Fields { [nameof(PlayerMail.type)] = request.Type });
+                found++;
+            }
+            return found;
+        });
+    }
+
+    async Task<StoredRow?> FindOwn(UnitOfWork work, string accountId, string id) =>
+        await store.Lock<PlayerMail>(work, id) is { } mail && mail.Owner == accountId ? mail : null;
+
+    async Task<ActionResult<Reward>> Claim(string accountId, ClaimMailReward claim, UnitOfWork work)
     {
         await store.Lock<Account>(work, of: accountId);
-        if (await store.Lock<PlayerMail>(work, claim.Id) is not { } row || row.Owner != accountId)
-            throw new CloudException(CloudError.NotFound, "there is no such mail");
+        var row = await FindOwn(work, accountId, claim.Id)
+            ?? throw new CloudException(CloudError.NotFound, "there is no such mail");
         var mail = row.As<PlayerMail>();
         if (mail.isReceive) throw new CloudException(CloudError.AlreadyDone, "the reward has been taken before");
         var reward = ClaimMailReward.GetReward(mail)
             ?? throw new CloudException(CloudError.NotAvailable, "the mail contains an unknown reward");
         await store.SaveFields(work, PlayerMail.Class, accountId, row,
-            new Fields { [nameof(mail.isReceive)] = true, [nameof(mail.type)] = 1 });
+            new Fields { [nameof(mail.isReceive)] = true, [nameof(mail.type)] = PlayerMail.Opened });
         return await playerActions.Execute(work, accountId, nameof(ClaimMailReward), [],
             context => context.Grant(reward));
-    });
+    }
 }

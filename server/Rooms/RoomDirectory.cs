@@ -9,10 +9,11 @@ namespace Velmora.Server;
 /// <param name="Search">null unless the room belongs to a match search</param>
 /// <param name="IpAddress">the IP address of the first member who is present</param>
 /// <param name="DrawnMatch">null until matchmaking has started the match</param>
+/// <param name="Pool">null unless its players search for a match, see <see cref="ServerRoom.SearchPool"/></param>
 [GenerateSerializer, Immutable]
 sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool IsClosed, bool IsVisible,
     SearchSummary? Search, int MaxPlayers, Properties Listed, string IpAddress, RoomSeat[] Seats,
-    DrawnMatch? DrawnMatch = null)
+    DrawnMatch? DrawnMatch = null, SearchPool? Pool = null)
 {
     public bool IsLocked => PublicName != Name;
 
@@ -35,34 +36,13 @@ sealed record DrawnMatch(string[] Players, long Time);
 /// <param name="OtherRooms">other rooms in which the player has a seat, the oldest first</param>
 /// <param name="Creation">how to create the room if it doesn't exist; null if the player can't create it</param>
 /// <param name="IsThere">whether the directory knows that the room exists</param>
-/// <param name="Searcher">null unless the player searches for a match</param>
 [GenerateSerializer, Immutable]
-sealed record RoomRoute(string Room, string[] OtherRooms, RoomCreation? Creation, bool IsThere,
-    Searcher? Searcher = null);
+sealed record RoomRoute(string Room, string[] OtherRooms, RoomOptions? Creation, bool IsThere);
 
-/// <summary>How to create a room.</summary>
-/// <param name="FirstSearcher">the player who creates it, if they search for a match</param>
+/// <summary>The search room that a team should enter.</summary>
+/// <param name="Team">the players, who may count as normal while too few low-priority players search</param>
 [GenerateSerializer, Immutable]
-sealed record RoomCreation(RoomOptions Options, Searcher? FirstSearcher)
-{
-    public static RoomCreation From(SeekRoom seek, Searcher? searcher)
-    {
-        if (searcher == null) return new(seek.Options!, null);
-        var options = new RoomOptions(MatchMode.Of(searcher.Mode).Seats)
-        {
-            IsVisible = !searcher.PlaysBotsOnly,
-            PlayerTtl = Matchmaker.FriendsTimeout,
-            Properties = new()
-            {
-                { RoomProperties.Mode, searcher.Mode },
-                { RoomProperties.ExperienceLevel, searcher.Level },
-                { RoomProperties.HasStarted, false },
-                { RoomProperties.IsLowPriority, searcher.IsLowPriority }
-            }
-        };
-        return new(options, searcher);
-    }
-}
+sealed record SearchRoute(string Room, SearchingPlayer[] Team);
 
 /// <summary>The directory's response to a room's update.</summary>
 /// <param name="SearcherCount">the number of players who search in the same pool</param>
@@ -80,16 +60,18 @@ sealed record RoomListing(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Ro
 /// <summary>Finds rooms for players with the same rules. The grain's key is the fingerprint of these rules.</summary>
 interface IRoomDirectory : IGrainWithStringKey
 {
-    /// <param name="searcher">null unless the player searches for a match</param>
     /// <param name="refused">rooms that have refused the player</param>
-    Task<RoomRoute> FindRoom(string accountId, [Immutable] SeekRoom seek, Searcher? searcher,
-        [Immutable] string[] refused);
+    Task<RoomRoute> FindRoom(string accountId, [Immutable] SeekRoom seek, [Immutable] string[] refused);
+
+    /// <summary>Returns the search room that suits a team best, or the name of a new one.</summary>
+    /// <param name="refused">rooms that have refused the team</param>
+    Task<SearchRoute> FindSearchRoom([Immutable] SearchingPlayer[] team, [Immutable] string[] refused);
 
     /// <summary>
-    /// Returns the room whose match has just started with this player, or null. The others may still wait for them
-    /// there.
+    /// Returns the search room whose match has just started with one of these players, or null. The others may still
+    /// wait for them there.
     /// </summary>
-    Task<string?> FindDrawnMatch(string accountId);
+    Task<string?> FindDrawnMatch([Immutable] string[] players);
 
     /// <summary>Returns whether the player has a seat in a room.</summary>
     Task<bool> HasSeat(string accountId, string room);
@@ -97,11 +79,6 @@ interface IRoomDirectory : IGrainWithStringKey
     Task<SearchContext> UpdateRoom(RoomSummary room);
 
     Task<RoomListing> GetListing();
-
-    /// <summary>
-    /// Returns each player's room, or "" if the player is in none, or in one that the caller may not know.
-    /// </summary>
-    Task<string[]> FindPlayers(string accountId, [Immutable] string[] players);
 }
 
 /// <summary>
@@ -127,7 +104,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     sealed class Room(long age, RoomSummary summary) : IComparable<Room>
     {
         public RoomSummary Summary { get; set; } = summary;
-        public RoomCreation? Creation { get; init; }
+        public RoomOptions? Creation { get; init; }
         public long LastContact { get; set; }
 
         /// <summary>Players who were sent to the room but haven't arrived yet.</summary>
@@ -142,12 +119,6 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             && (PendingJoins.Count > 0 || Array.Exists(Summary.Seats, s => !s.IsAway));
 
         /// <summary>
-        /// Returns whether there are seats for a player and their friends. Some of them may have one already.
-        /// </summary>
-        public bool HasSeats(string user, string[] friends) =>
-            Players.Select(static player => player.User).Union([user, .. friends]).Count() <= Summary.MaxPlayers;
-
-        /// <summary>
         /// Returns whether two sides can be formed with the newcomers. In ranked matches, all players with the same IP
         /// address are on one side.
         /// </summary>
@@ -157,19 +128,18 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
         /// <summary>Players who have a seat, or are on their way to one.</summary>
         IEnumerable<(string User, string IpAddress)> Players => Summary.Seats.Select(static s => (s.User, s.IpAddress))
-            .Concat(PendingJoins.SelectMany(static join =>
-                join.Players.Select(accountId => (accountId, join.IpAddress))))
-            .DistinctBy(static player => player.Item1);
+            .Concat(PendingJoins.SelectMany(static join => join.Players))
+            .DistinctBy(static player => player.User);
 
         public int CompareTo(Room? other) => age.CompareTo(other!.Age);
         long Age => age;
     }
 
-    /// <summary>A player who was sent to a room but hasn't arrived yet.</summary>
-    /// <param name="Players">the player and the friends who follow them</param>
-    /// <param name="IpAddress">see <see cref="Searcher"/></param>
-    sealed record PendingJoin(Room Room, string[] Players, string IpAddress, Guid Program, int Run, long LastRequest,
-        long Deadline);
+    /// <summary>A player, or a team of searching players, who was sent to a room but hasn't arrived yet.</summary>
+    /// <param name="Key">the player's account ID, or the name of the team's room</param>
+    /// <param name="Request">identifies the client's request; null for a team</param>
+    sealed record PendingJoin(string Key, Room Room, (string User, string IpAddress)[] Players,
+        (Guid Program, int Run, long Number)? Request, long Deadline);
 
     readonly Dictionary<string, Room> rooms = [];
     readonly SortedSet<Room> open = [];
@@ -237,9 +207,11 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         room.Summary = summary;
         room.LastContact = store.Now;
         searcherCounter.Count(summary, isNow: true);
-        foreach (var seat in summary.Seats)
+        foreach (var join in room.PendingJoins.FindAll(join => summary.FindSeat(join.Players[0].User) != null))
+            EndJoin(join);
+        // Players who search are in their team rooms, not in the search room.
+        foreach (var seat in summary.Search == null ? summary.Seats : [])
         {
-            if (pendingJoins.TryGetValue(seat.User, out var join) && join.Room == room) EndJoin(seat.User, join);
             if (!seats.TryGetValue(seat.User, out var userRooms))
             {
                 userRooms = [];
@@ -256,9 +228,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         else open.Remove(room);
     }
 
-    void EndJoin(string accountId, PendingJoin join)
+    void EndJoin(PendingJoin join)
     {
-        pendingJoins.Remove(accountId);
+        pendingJoins.Remove(join.Key);
         join.Room.PendingJoins.Remove(join);
         UpdateOpenRooms(join.Room);
         if (!join.Room.IsThere && join.Room.PendingJoins.Count == 0) rooms.Remove(join.Room.Summary.Name);
@@ -267,8 +239,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     Task RemoveExpired()
     {
         long now = store.Now;
-        foreach (var (accountId, join) in pendingJoins.ToArray())
-            if (now > join.Deadline) EndJoin(accountId, join);
+        foreach (var join in pendingJoins.Values.ToArray())
+            if (now > join.Deadline) EndJoin(join);
         foreach (var (accountId, (_, startTime)) in drawn)
             if (now - startTime > ReadyCheck) drawn.Remove(accountId);
         foreach (var room in rooms.Values.ToArray())
@@ -276,41 +248,33 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         return Task.CompletedTask;
     }
 
-    public Task<string?> FindDrawnMatch(string accountId) =>
-        Task.FromResult(drawn.TryGetValue(accountId, out var last) ? last.Room : null);
+    public Task<string?> FindDrawnMatch(string[] players)
+    {
+        string? awaited = Array.Find(players, drawn.ContainsKey);
+        return Task.FromResult(awaited == null ? null : drawn[awaited].Room);
+    }
 
     public Task<bool> HasSeat(string accountId, string room) =>
         Task.FromResult(seats.GetValueOrDefault(accountId)?.Exists(r => r.Summary.Name == room) == true);
 
-    public Task<RoomRoute> FindRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] refused)
+    public Task<RoomRoute> FindRoom(string accountId, SeekRoom seek, string[] refused)
     {
-        // While few players search, low-priority players aren't kept apart, because they would find nobody to play
-        // with.
-        if (searcher is { IsLowPriority: true }
-            && searcherCounter.CountSearching(new(searcher.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
-            searcher = searcher with { IsLowPriority = false };
         var userRooms = seats.GetValueOrDefault(accountId) ?? [];
         var room = FindEarlierResult(accountId, seek, userRooms, refused);
-        if (room == null && (searcher != null || seek is { Search: not null, How: JoinMethod.JoinRandomOrCreate }))
-        {
-            string[] friends = searcher?.Friends ?? [];
-            room = ChooseRoom(accountId, seek, searcher, friends, refused) ?? PlanRoom(seek, searcher);
-            AddPendingJoin(accountId, seek, room, friends, searcher?.IpAddress ?? "");
-        }
         if (room == null && seek.Name == null)
         {
-            room = PlanRoom(seek, null);
-            AddPendingJoin(accountId, seek, room, []);
+            room = seek.How == JoinMethod.JoinRandomOrCreate ? ChooseRoom(accountId, seek, refused) : null;
+            room ??= PlanRoom(seek.Options!, seek.Options!.IsVisible && seek.How == JoinMethod.JoinRandomOrCreate);
+            AddPendingJoin(accountId, room, [(accountId, "")], GetRequest(seek));
         }
         string name = room?.Summary.Name ?? seek.Name!;
-        var creation = room?.Creation;
-        // The room may just have been closed.
-        if (creation == null && (searcher != null || seek.Options != null))
-            creation = RoomCreation.From(seek, searcher);
         string[] otherRooms = [.. userRooms.Select(r => r.Summary.Name).Where(other => other != name)];
         bool isThere = rooms.GetValueOrDefault(name) is { IsThere: true };
-        return Task.FromResult(new RoomRoute(name, otherRooms, creation, isThere, searcher));
+        // The planned room may just have been closed.
+        return Task.FromResult(new RoomRoute(name, otherRooms, room?.Creation ?? seek.Options, isThere));
     }
+
+    static (Guid, int, long) GetRequest(SeekRoom seek) => (seek.Guest.Program, seek.Guest.Run, seek.Number);
 
     /// <summary>
     /// Returns the room that the same request has found before, or null. Clients repeat requests whose response was
@@ -318,83 +282,79 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     /// </summary>
     Room? FindEarlierResult(string accountId, SeekRoom seek, List<Room> userRooms, string[] refused)
     {
-        var (program, run) = (seek.Guest.Program, seek.Guest.Run);
         var entered = userRooms.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
-            && seat.Program == program && seat.Run == run && seat.LastRequest >= seek.Number);
+            && seat.Program == seek.Guest.Program && seat.Run == seek.Guest.Run && seat.LastRequest >= seek.Number);
         if (entered != null) return entered;
         if (!pendingJoins.TryGetValue(accountId, out var join)) return null;
-        if (join.Program == program && join.Run == run && join.LastRequest == seek.Number
-            && !refused.Contains(join.Room.Summary.Name))
-            return join.Room;
-        EndJoin(accountId, join);
+        if (join.Request == GetRequest(seek) && !refused.Contains(join.Room.Summary.Name)) return join.Room;
+        EndJoin(join);
         return null;
     }
 
-    void AddPendingJoin(string accountId, SeekRoom seek, Room to, string[] friends, string ipAddress = "")
+    void AddPendingJoin(string key, Room to, (string, string)[] players, (Guid, int, long)? request = null)
     {
-        var join = new PendingJoin(to, [accountId, .. friends], ipAddress, seek.Guest.Program, seek.Guest.Run,
-            seek.Number, store.Now + JoinTimeout);
-        pendingJoins[accountId] = join;
+        var join = new PendingJoin(key, to, players, request, store.Now + JoinTimeout);
+        pendingJoins[key] = join;
         to.PendingJoins.Add(join);
         UpdateOpenRooms(to);
     }
 
     /// <summary>
-    /// Plans a room that the player will create. Other searching players can find it immediately, and may arrive first.
+    /// Plans a room that the caller will create. Others can find it immediately, and may arrive first.
     /// </summary>
-    Room PlanRoom(SeekRoom seek, Searcher? searcher)
+    Room PlanRoom(RoomOptions options, bool isForOthers, SearchSummary? search = null)
     {
-        var creation = RoomCreation.From(seek, searcher);
-        var options = creation.Options;
         string name = Guid.NewGuid().ToString();
-        bool isForOthers = options.IsVisible && seek.How is JoinMethod.JoinRandomOrCreate or JoinMethod.Match;
-        var search = searcher == null ? null : SearchSummary.From(searcher);
         var summary = new RoomSummary(name, name, StateNumber: 0, IsClosed: false, isForOthers, search,
             options.MaxPlayers, options.GetListedProperties(options.Properties), IpAddress: "", []);
-        var room = new Room(++roomCount, summary) { Creation = creation };
+        var room = new Room(++roomCount, summary) { Creation = options };
         rooms[name] = room;
         return room;
     }
 
-    Room? ChooseRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
+    Room? ChooseRoom(string accountId, SeekRoom seek, string[] refused)
     {
-        if (seats.GetValueOrDefault(accountId)?.Find(HasFound) is { } found) return found;
-        // Friends send the same search, and the first one who arrives gets seats for all of them.
-        foreach (string friend in friends)
-            if (pendingJoins.TryGetValue(friend, out var join) && join.Players.Contains(accountId)
-                && !refused.Contains(join.Room.Summary.Name))
-                return join.Room;
-        if (searcher is { PlaysBotsOnly: true }) return null;                   // the player needs a room of their own
-        var free = open.Where(r => r.HasSeats(accountId, friends) && r.Summary.FindSeat(accountId) == null
-            && !refused.Contains(r.Summary.Name));
-        if (searcher == null)
-            return free.FirstOrDefault(r => r.Summary.Search == null && seek.Search!.Matches(r.Summary));
+        // The player may have a seat that their client doesn't know about, because the response was lost.
+        var found = seats.GetValueOrDefault(accountId)?.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
+            && seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run && IsSuitable(r));
+        return found ?? open.FirstOrDefault(r => r.Summary.FindSeat(accountId) == null && IsSuitable(r));
+
+        bool IsSuitable(Room r) =>
+            r.Summary.Search == null && !refused.Contains(r.Summary.Name) && seek.Search!.Matches(r.Summary);
+    }
+
+    public Task<SearchRoute> FindSearchRoom(SearchingPlayer[] team, string[] refused)
+    {
+        var leader = team[0].Searcher;
+        // While few players search, low-priority players aren't kept apart, because they would find nobody to play
+        // with.
+        if (leader.IsLowPriority
+            && searcherCounter.CountSearching(new(leader.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
+            team = Array.ConvertAll(team, static one => one with { Searcher = one.Searcher with { IsLowPriority = false } });
+        leader = team[0].Searcher;
+        if (pendingJoins.TryGetValue(leader.TeamRoom, out var last)) EndJoin(last);
+        var room = ChooseSearchRoom(team, refused)
+            ?? PlanRoom(new(MatchMode.Of(leader.Mode).Seats), !leader.PlaysBotsOnly, SearchSummary.From(leader));
+        AddPendingJoin(leader.TeamRoom, room, Array.ConvertAll(team, static one => (one.AccountId, one.Searcher.IpAddress)));
+        return Task.FromResult(new SearchRoute(room.Summary.Name, team));
+    }
+
+    Room? ChooseSearchRoom(SearchingPlayer[] team, string[] refused)
+    {
+        var leader = team[0].Searcher;
+        if (leader.PlaysBotsOnly) return null;                          // the team needs a room of its own
         (Room? Room, int? Mismatch) best = default;
-        int searcherCount = searcherCounter.CountSearching(searcher.Pool);
-        foreach (var room in free)
+        int searcherCount = searcherCounter.CountSearching(leader.Pool);
+        foreach (var room in open)
         {
-            int? mismatch = room.Summary.Search?.GetMismatch(searcher, searcherCount);
+            if (room.FreeSeats < team.Length || refused.Contains(room.Summary.Name)) continue;
+            int? mismatch = room.Summary.Search?.GetMismatch(leader, searcherCount);
             if (mismatch == null || mismatch >= best.Mismatch) continue;
-            if (searcher.IpAddress != ""
-                && !room.FitsOnSides(Enumerable.Repeat(searcher.IpAddress, 1 + friends.Length)))
-                continue;
+            if (leader.IpAddress != "" && !room.FitsOnSides(team.Select(static one => one.Searcher.IpAddress))) continue;
             best = (room, mismatch);
             if (mismatch == 0) break;
         }
         return best.Room;
-
-        // Returns whether the player has a seat that their client doesn't know about: the response was lost, or a
-        // friend arrived first.
-        bool HasFound(Room r)
-        {
-            if (r.Summary.FindSeat(accountId) is not { } seat || refused.Contains(r.Summary.Name)) return false;
-            bool isFromEarlierRun = seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run;
-            bool isReservedByFriend = seat.IsAway
-                && Array.Exists(friends, friend => r.Summary.FindSeat(friend) != null);
-            if (!isFromEarlierRun && !isReservedByFriend) return false;
-            if (searcher == null) return r.Summary.Search == null && !seat.IsAway && seek.Search!.Matches(r.Summary);
-            return r.Summary is { DrawnMatch: null, Search: { } search } && search.Mode == searcher.Mode;
-        }
     }
 
     public Task<RoomListing> GetListing()
@@ -417,23 +377,4 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         listing = new([new("", searcherCounter.PlayerCount, all.Length)], number, list);
         return Task.FromResult(listing);
     }
-
-    public Task<string[]> FindPlayers(string accountId, string[] players)
-    {
-        return Task.FromResult(Array.ConvertAll(players, FindRoomOf));
-
-        string FindRoomOf(string player)
-        {
-            var room = seats.GetValueOrDefault(player)?.Find(r => !r.Summary.FindSeat(player)!.IsAway)?.Summary;
-            return room != null && MaySee(accountId, room) ? room.Name : "";
-        }
-    }
-
-    /// <summary>
-    /// Returns whether a player may learn that another one is in this room. Search rooms are only known to their
-    /// members and the players of their match, who look there for their friends.
-    /// </summary>
-    static bool MaySee(string accountId, RoomSummary room) =>
-        room.FindSeat(accountId) != null || room.DrawnMatch?.Players.Contains(accountId) == true
-            || room is { IsLocked: false, IsVisible: true, Search: null };
 }

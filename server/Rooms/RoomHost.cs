@@ -3,7 +3,6 @@ using System.Text;
 using System.Text.Json;
 using Orleans.Concurrency;
 using Orleans.Placement;
-using Velmora.Sim;
 
 namespace Velmora.Server;
 
@@ -19,9 +18,7 @@ interface IRoomHost : IGrainWithStringKey
     /// <param name="creation">
     /// how to create the room if it doesn't exist; null to refuse the player in that case
     /// </param>
-    /// <param name="searcher">null unless the player searches for a match</param>
-    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, RoomCreation? creation,
-        Searcher? searcher);
+    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, [Immutable] RoomOptions? creation);
 
     /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
     /// <param name="isForGood">
@@ -29,8 +26,8 @@ interface IRoomHost : IGrainWithStringKey
     /// </param>
     Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isForGood);
 
-    /// <returns>whether the match has started, so that the others wait for the player there</returns>
-    Task<RoomResponse<bool>> Leave(RoomCaller caller, [Immutable] LeaveRoom leave);
+    /// <returns>see <see cref="LeaveRoom"/></returns>
+    Task<RoomResponse<string>> Leave(RoomCaller caller, [Immutable] LeaveRoom leave);
 
     Task<RoomResponse<bool>> Update(RoomCaller caller, [Immutable] RoomUpdate[] writes);
 
@@ -45,18 +42,25 @@ interface IRoomHost : IGrainWithStringKey
     /// <summary>Records that the player's connection was lost.</summary>
     [OneWay] Task ReportDisconnect(RoomCaller caller);
 
-    /// <summary>
-    /// Returns the player and the friends who search with them, or null if they aren't searching for this mode.
-    /// </summary>
-    Task<RoomResponse<string[]?>> GetSearchParty(string accountId, MatchModeType mode);
+    // ---- requests of team rooms to search rooms, and back
 
-    /// <summary>Records in which room the members of this team room search.</summary>
-    [OneWay] Task SetSearchRoom(string room);
+    /// <summary>Seats a team in this search room, which is created if it doesn't exist.</summary>
+    /// <param name="team">the players, their leader first</param>
+    /// <param name="since">when they began to search, in Unix milliseconds</param>
+    /// <returns>null if the team doesn't suit this search</returns>
+    Task<RoomResponse<SearchStatus?>> SeatTeam([Immutable] SearchingPlayer[] team, long since);
 
-    /// <summary>
-    /// Ends the search of the player's friends. It may have started in this room, or take place in it.
-    /// </summary>
-    [OneWay] Task StopSearch(string accountId);
+    /// <summary>Renews a team's seats in this search room.</summary>
+    /// <param name="present">the players whose clients respond</param>
+    /// <returns>null if the team has no seats here</returns>
+    Task<RoomResponse<SearchStatus?>> RenewTeam(string teamRoom, [Immutable] string[] present);
+
+    /// <summary>Removes a team from this search room.</summary>
+    /// <returns>false if its match has started</returns>
+    Task<RoomResponse<bool>> RemoveTeam(string teamRoom);
+
+    /// <summary>Tells this team room at once that its search has found a match.</summary>
+    [OneWay] Task ReportMatch(string searchRoom);
 }
 
 /// <summary>
@@ -65,8 +69,8 @@ interface IRoomHost : IGrainWithStringKey
 /// connected.
 /// </summary>
 [PreferLocalPlacement]
-sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers players, Blocks blocks,
-    IClusterMembershipService machines) : Grain, IRoomHost
+sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers players, Blocks blocks,
+    SearcherReader searchers, IClusterMembershipService machines) : Grain, IRoomHost
 {
     /// <summary>Minimum milliseconds between two notifications. Changes in between are sent together.</summary>
     const int NotificationInterval = 100;
@@ -134,7 +138,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (room == null) return;
         bool wasDown = store.Now - storedAt > 2 * Heartbeat;         // no server has run the room since then
         foreach (var member in room.Present.ToArray())
-            if (wasDown) room.MarkAway(member, storedAt.Value);
+            if (wasDown && room.Search == null) room.MarkAway(member, storedAt.Value);
             else member.AwaitReconnect(store.Now);
     }
 
@@ -175,9 +179,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         held.IsChanged = false;
         if (isClosed) room = null;
         NotifyMembers(held);
-        foreach (var (other, accountId) in held.StoppedSearches)
-            _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, other)).StopSearch(accountId);
-        held.StoppedSearches.Clear();
+        ReportMatch(held);
         if (held.IsListingOutdated) await UpdateDirectory(held, isClosed);
     }
 
@@ -193,7 +195,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (!update.IsCompletedSuccessfully) return;
         held.IsListingOutdated = false;
         (searcherCount, bool hasOlderRoom) = update.Result;
-        if (hasOlderRoom) held.Search!.SendToOtherRoom(held, [.. held.Members.Select(static m => m.User)]);
+        if (hasOlderRoom) held.Search!.RemoveAll(held, store.Now);
     }
 
     void NotifyMembers(ServerRoom held)
@@ -229,9 +231,10 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         isNotifying = false;
     }
 
-    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, SeekRoom seek, RoomCreation? creation,
-        Searcher? searcher) => Handle(async () =>
+    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, SeekRoom seek, RoomOptions? creation) =>
+        Handle(async () =>
     {
+        if (room is { Search: not null }) throw CreateError(JoinFailure.GameClosed, "players can't enter this room");
         var known = room?.Find(caller.AccountId);
         if (known is { HasLeft: false } && known.IsSameClient(caller.Client))
         {
@@ -256,32 +259,30 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         bool isNew = room == null;
         var held = room ?? CreateRoom(creation!, caller.Nickname);
-        var member = Join(held, caller, seek, searcher, isNew);
+        var member = Join(held, caller, seek, isNew);
         return room!.CreateState(member, isNew);
     });
 
-    ServerRoom CreateRoom(RoomCreation creation, string creator) => new()
+    ServerRoom CreateRoom(RoomOptions creation, string creator) => new()
     {
-        Invited = [.. creation.Options.Properties.Get(RoomProperties.Invited)],
+        Invited = [.. creation.Properties.Get(RoomProperties.Invited)],
         Name = Key[(Rules.Length + 1)..],
         Rules = Rules,
         StateNumber = Math.Max(store.Now, storedAt!.Value),
-        Search = creation.FirstSearcher == null ? null : Matchmaker.For(creation.FirstSearcher, Random.Shared),
-        IsVisible = creation.Options.IsVisible,
-        Properties = RoomWritePolicy.GetInitialProperties(creation.Options.Properties, creator),
-        Options = creation.Options with
+        IsVisible = creation.IsVisible,
+        Properties = RoomWritePolicy.GetInitialProperties(creation.Properties, creator),
+        Options = creation with
         {
             Properties = [],
-            MaxPlayers = RoomWritePolicy.GetSeatCount(creation.Options),
-            PlayerTtl = Math.Clamp(creation.Options.PlayerTtl, 0, Limits.MaxRoomWaitMilliseconds),
-            EmptyRoomTtl = Math.Clamp(creation.Options.EmptyRoomTtl, 0, Limits.MaxRoomWaitMilliseconds)
+            MaxPlayers = RoomWritePolicy.GetSeatCount(creation),
+            PlayerTtl = Math.Clamp(creation.PlayerTtl, 0, Limits.MaxRoomWaitMilliseconds),
+            EmptyRoomTtl = Math.Clamp(creation.EmptyRoomTtl, 0, Limits.MaxRoomWaitMilliseconds)
         }
     };
 
-    RoomOccupant Join(ServerRoom held, RoomCaller caller, SeekRoom seek, Searcher? searcher, bool isNew)
+    RoomOccupant Join(ServerRoom held, RoomCaller caller, SeekRoom seek, bool isNew)
     {
         string accountId = caller.AccountId;
-        string[] friends = searcher?.Friends ?? [];
         var member = held.Find(accountId);
         // The member's connection was lost, and the room hasn't noticed yet.
         if (member is { AwaySince: 0 } && (member.Program == caller.Client.Program || IsLost(member)))
@@ -293,36 +294,28 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             throw CreateError(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
         if (member == null && seek.How == JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
-        if (member != null && searcher != null && member.Searcher?.TeamRoom != searcher.TeamRoom)
-            throw CreateError(JoinFailure.GameClosed, "this player has a seat from a search with other friends");
         if (member != null && seek.Name != null && seek.How != JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedFoundInactiveJoiner,
                 "this player has a seat in the room already, and must rejoin");
-        if (member == null && !held.HasSeats(accountId, friends))
+        if (member == null && held.Members.Count >= held.Options.MaxPlayers)
             throw CreateError(JoinFailure.GameFull, "the room is full");
         // The room may have closed or become invisible while the player was on the way.
-        bool isOpen = held.Search is { } search ? search.MayEnter(held, accountId, searcher, searcherCount)
-            : held.MayEnter(accountId) && (seek.Search == null
-                || held is { IsVisible: true, IsLocked: false } && seek.Search.Matches(held.ListedProperties));
+        bool isOpen = held.MayEnter(accountId) && (seek.Search == null
+            || held is { IsVisible: true, IsLocked: false } && seek.Search.Matches(held.ListedProperties));
         if (!isNew && member == null && !isOpen)
             throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         member ??= new() { User = accountId, SeatedAt = store.Now };
-        member.Searcher = searcher ?? member.Searcher;
         member.AssignClient(caller);
         member.RecordContact(store.Now);
         member.LastRequest = seek.Number;
         held.AddMember(member);
-        if (searcher != null) held.AddFriends(member, store.Now);
-        held.Search?.Update(held, store.Now, searcherCount, quickStart);
-        if (searcher is { HasFriends: true })
-            _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, searcher.TeamRoom)).SetSearchRoom(held.Name);
         room = held;
         return member;
     }
 
     public Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isForGood) => Handle(() =>
     {
-        if (room?.Find(caller.AccountId) is not { } member) return false;
+        if (FindMember(caller) is not { } member) return false;
         if (isForGood || (member.AwaySince == 0 && member.IsSameClient(caller.Client))) Remove(member);
         else if (member.AwaySince == 0 && (member.Program == caller.Client.Program || IsLost(member)))
         {
@@ -332,27 +325,33 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         return true;
     });
 
-    public Task<RoomResponse<bool>> Leave(RoomCaller caller, LeaveRoom leave) => Handle(() =>
+    public Task<RoomResponse<string>> Leave(RoomCaller caller, LeaveRoom leave) => Handle(async () =>
     {
-        var member = room?.Find(caller.AccountId);
-        if (member?.IsSameClient(caller.Client) == false) return false;
-        if (member != null)
+        var member = FindMember(caller);
+        if (member?.IsSameClient(caller.Client) != true) return "";
+        if (leave.KeepsSeat) MarkAway(member);
+        else
         {
-            if (leave.KeepsSeat) MarkAway(member);
-            else Remove(member);
-            member.HasLeft = true;
+            if (room!.IsSearchingFor(caller.AccountId)) await EndSearch(caller.AccountId);
+            string match = room.Properties.Get(RoomProperties.Match);
+            if (match != leave.KnownMatch && RoomProperties.IsPlaying(room.Properties, caller.AccountId)) return match;
+            room.ReturnFromMatch(caller.AccountId);
+            Remove(member);
         }
-        // If the client repeats the request, the player has left already, but the others still wait for them.
-        bool isExpected = room?.Members.Count > 0
-            && room.Search?.MatchMembers.Any(drawn => drawn.Player == caller.AccountId) == true;
-        if (leave.EndsFriendsSearch && (isExpected || member != null)) room!.StopSearch(caller.AccountId);
-        return isExpected;
+        member.HasLeft = true;
+        await ReportAbsence();
+        return "";
     });
 
-    /// <summary>Returns whether the room's leader has blocked the player. Search rooms have no leader.</summary>
+    /// <summary>
+    /// Returns the caller's seat, even if another client has it; null if there is none. The seats of search rooms belong
+    /// to team rooms.
+    /// </summary>
+    RoomOccupant? FindMember(RoomCaller caller) => room is { Search: null } ? room.Find(caller.AccountId) : null;
+
+    /// <summary>Returns whether the room's leader has blocked the player.</summary>
     async Task<bool> IsBlocked(string accountId) =>
-        room is { Search: null, Moderator: var leader } && leader != accountId
-            && await blocks.HasBlocked(leader, accountId);
+        room is { Leader: var leader } && leader != accountId && await blocks.HasBlocked(leader, accountId);
 
     public Task<RoomResponse<bool>> Update(RoomCaller caller, RoomUpdate[] writes) => Handle(async () =>
     {
@@ -361,6 +360,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         foreach (var one in writes)
         {
             if (one.Number <= member.LastRequest) continue;
+            if (RoomWritePolicy.EndsSearch(room!, member, one)) await EndSearch(caller.AccountId);
             room!.ApplyUpdate(member, one, store.Now, isSilenced);
             member.LastRequest = one.Number;
         }
@@ -381,46 +381,24 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         return new MatchLineUp(Key, room.Id, room.Properties.Copy(), members, IsFromMatchmaking: room.Search != null);
     });
 
-    public Task<RoomResponse<string[]?>> GetSearchParty(string accountId, MatchModeType mode) => Handle(() =>
+    public Task ReportDisconnect(RoomCaller caller) => Handle(async () =>
     {
-        if (!MatchMode.Of(mode).HasTeamRoom || room is not { IsTeamRoom: true }) return null;
-        if (room.Properties.Get(RoomProperties.Mode) != mode) return null;
-        if (!room.Properties.Get(RoomProperties.IsSearching)) return null;
-        string[] party = room.Properties.Get(RoomProperties.SearchingPlayers);
-        return party.Contains(accountId) ? party : null;
-    });
-
-    public Task SetSearchRoom(string where) => Handle(() =>
-    {
-        if (room == null || room.SearchRoom == where) return true;
-        room.SearchRoom = where;
-        room.IsChanged = true;
+        if (FindMember(caller) is not { } member || member.ServerAddress != caller.ServerAddress) return false;
+        member.MarkDisconnected(store.Now);
+        await ReportAbsence();
         return true;
     });
-
-    public Task StopSearch(string accountId) => Handle(() =>
-    {
-        room?.StopSearch(accountId);
-        return true;
-    });
-
-    public Task ReportDisconnect(RoomCaller caller)
-    {
-        if (room?.Find(caller.AccountId) is { } member && member.ServerAddress == caller.ServerAddress)
-            member.MarkDisconnected(store.Now);
-        return Task.CompletedTask;
-    }
 
     /// <summary>Returns the caller as a present member of the room. Throws if they have left it.</summary>
     RoomOccupant RequireMember(RoomCaller caller)
     {
-        if (room?.Find(caller.AccountId) is not { HasLeft: false } member || !member.IsSameClient(caller.Client))
+        if (FindMember(caller) is not { HasLeft: false } member || !member.IsSameClient(caller.Client))
             throw new CloudException(CloudError.Gone, "this player isn't in the room any more");
         MarkPresent(member);
         if (member.ServerAddress != caller.ServerAddress)
         {
             member.ServerAddress = caller.ServerAddress;
-            room.IsChanged = true;
+            room!.IsChanged = true;
         }
         return member;
     }
@@ -449,7 +427,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         {
             if (room == null) return false;
             long now = store.Now;
-            room.RemoveSilentMembers(now);
+            if (room.Search == null) room.RemoveSilentMembers(now);
             foreach (string accountId in blockedMembers)
                 if (!room.Properties.Get(RoomProperties.HasStarted) && room.Find(accountId) is { } member)
                     Remove(member);
@@ -471,6 +449,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             }
             return true;
         });
+        if (room is { IsSearching: true }) await Handle(() => ContinueSearch(isCheckDue));
+        else if (room is { IsTeamRoom: true } && isCheckDue) await Handle(ForgetLostPlayers);
         // After an error, the next call tries again.
         if (done.Error == null && (room is { IsListingOutdated: true } || room is { Search: not null } && isCheckDue))
             await UpdateDirectory(room, isClosed: false);

@@ -71,6 +71,9 @@ sealed class RoomOccupant
     /// </summary>
     public bool IsResponsive(long now) => AwaySince == 0 && !IsDisconnected && now - lastContact < ResponsiveWithin;
 
+    /// <summary>Returns whether the client has sent nothing for so many milliseconds.</summary>
+    public bool IsSilentFor(long duration, long now) => now - lastContact > duration;
+
     public bool HasTimedOut(long now) =>
-        now - lastContact > ContactTimeout || (IsDisconnected && now > reconnectDeadline);
+        IsSilentFor(ContactTimeout, now) || (IsDisconnected && now > reconnectDeadline);
 }

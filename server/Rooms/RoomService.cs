@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>Handles the room requests of players who are connected to this server.</summary>
-sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presences, Blocks blocks,
-    SearcherReader searchers, QuotaTracker quotas, Lazy<Task<Sim.Content>> content, TimeProvider clock)
+sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quotas, Lazy<Task<Sim.Content>> content,
+    TimeProvider clock)
 {
     /// <summary>Milliseconds for which the list of rooms is cached.</summary>
     const long ListingLifetime = 250;
@@ -55,12 +55,13 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         });
         dispatcher.Handle<SeekRoom, RoomState>((accountId, seek) =>
             searches.Run(accountId, searchTime, () => FindSeat(accountId, seek)));
-        dispatcher.Handle<LeaveRoom, bool>(async (accountId, leave) =>
+        dispatcher.Handle<LeaveRoom, string>(async (accountId, leave) =>
         {
             var caller = await CreateCaller(accountId, leave.Guest);
-            currentRooms.TryRemove(accountId, out _);
             string key = ServerRoom.KeyOf(await GetClientRules(leave.Guest), leave.Room);
-            return await CallRoom(key, room => room.Leave(caller, leave));
+            string match = await CallRoom(key, room => room.Leave(caller, leave));
+            if (match == "") currentRooms.TryRemove(accountId, out _);
+            return match;
         });
         dispatcher.Handle<UpdateRoom, bool>(async (accountId, write) =>
         {
@@ -71,16 +72,6 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         dispatcher.Handle<CountPlayers, int>(async (_, _) =>
             await silo.HasOthers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
                 : SidePlanner.CountThatFit(players.Addresses.Select(SearcherReader.GetPersonalAddress)));
-        dispatcher.Handle<FindInRooms, FoundPlayer[]>(async (accountId, find) =>
-        {
-            string[] sought = [.. find.Players.Take(Limits.MaxSoughtPlayers)];
-            string rules = await GetServerRules();
-            string[] rooms = await CallDirectory(rules, directory => directory.FindPlayers(accountId, sought));
-            var online = await presences.FilterOnline(sought);
-            var blockers = await blocks.FindBlockersOf(accountId, sought);
-            return [.. sought.Zip(rooms, (player, room) => blockers.Contains(player) ? new(player, false, "")
-                : new FoundPlayer(player, room.Length > 0 || online.Contains(player), room))];
-        });
     }
 
     /// <summary>Returns the players and properties for a room's match, or null if the match hasn't started.</summary>
@@ -111,27 +102,12 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     /// <summary>Returns the fingerprint of this server's rules.</summary>
     async Task<string> GetServerRules() => (await content.Value).Fingerprint;
 
-    async Task<Searcher> ReadSearcher(string accountId, string rules, MatchSearch match)
-    {
-        var mode = (MatchModeType)match.Mode;
-        if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Opponents == Opponents.Guests)
-            throw CreateError("players can't search for a match in this mode");
-        string[]? party = match.TeamRoom == "" ? [accountId]
-            : await CallRoom(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)),
-                room => room.GetSearchParty(accountId, mode));
-        if (party == null)
-            throw new CloudException((int)JoinFailure.GameClosed, "this player's friends have stopped the search");
-        string[] friends = [.. party.Where(player => player != accountId)];
-        return await searchers.Read(accountId, mode, match.TeamRoom, friends, players.GetIpAddress(accountId));
-    }
-
     /// <summary>Checks a request for a room.</summary>
     /// <returns>the request with only the fields that it needs</returns>
     static SeekRoom Check(SeekRoom seek)
     {
-        if (seek.How == JoinMethod.Match != (seek.Match != null))
-            throw CreateError("a match search needs a match, and other requests mustn't have one");
-        if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
+        // Older clients looked for search rooms themselves.
+        if (!Enum.IsDefined(seek.How)) throw new CloudException(CloudError.Outdated, "this request no longer exists");
         bool isRandom = seek.How == JoinMethod.JoinRandomOrCreate;
         bool canCreate = isRandom || seek.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
         bool needsName = seek.How is JoinMethod.Join or JoinMethod.Rejoin or JoinMethod.JoinOrCreate;
@@ -177,7 +153,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         bool isReturning = rules == await GetServerRules()
             && await CallDirectory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
         if (!isReturning) quotas.Reserve(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress);
-        var room = await FindSeat(caller, rules, seek, null);
+        var room = await FindSeat(caller, rules, seek);
         // A new room counts, because it shows that no other one had this code.
         if (!isReturning && !room.IsNew)
             quotas.AddUsage(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress, -1);
@@ -193,32 +169,19 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
         // Checked later than the rules, because older clients ask for what is no longer valid.
         seek = Check(seek);
-        string? drawn = seek.Match == null ? null
-            : await CallDirectory(rules, directory => directory.FindDrawnMatch(accountId));
-        bool isMatchOpen = drawn != null && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn));
-        if (isMatchOpen)
-        {
-            // A player who still has a seat there doesn't know about the match: the client repeats the search, or was
-            // restarted.
-            bool hasSeat = await CallDirectory(rules, directory => directory.HasSeat(accountId, drawn!));
-            if (!hasSeat)
-                throw new CloudException(CloudError.TryLater, "others may still wait for this player in a match");
-            seek = seek with { How = JoinMethod.Rejoin, Name = drawn, Match = null };
-        }
         var caller = await CreateCaller(accountId, seek.Guest);
-        var searcher = seek.Match == null ? null : await ReadSearcher(accountId, rules, seek.Match);
         return seek.Name != null && RoomProperties.IsNamedByKey(seek.Name) ? await EnterByCode(caller, rules, seek)
-            : await FindSeat(caller, rules, seek, searcher);
+            : await FindSeat(caller, rules, seek);
     }
 
-    async Task<RoomState> FindSeat(RoomCaller caller, string rules, SeekRoom seek, Searcher? searcher)
+    async Task<RoomState> FindSeat(RoomCaller caller, string rules, SeekRoom seek)
     {
         for (string[] refused = []; ; )
         {
             // Players with other rules than the server's can only return to a room that they know.
             var route = rules != await GetServerRules() ? new(seek.Name!, [], null, IsThere: true)
                 : await CallDirectory(rules,
-                    directory => directory.FindRoom(caller.AccountId, seek, searcher, refused));
+                    directory => directory.FindRoom(caller.AccountId, seek, refused));
             long lastExcessIndex = route.OtherRooms.Length - Limits.Seats.PerAccount;
             var left = Task.WhenAll(route.OtherRooms.Select((other, i) =>
                 CallRoom(ServerRoom.KeyOf(rules, other),
@@ -226,7 +189,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             try
             {
                 string key = RememberRoom(rules, route.Room, caller);
-                var entered = Enter(caller, key, seek, route, route.Searcher);
+                var entered = Enter(caller, key, seek, route);
                 await Task.WhenAll(entered, left);
                 return await entered;
             }
@@ -244,10 +207,10 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     }
 
     /// <summary>Enters a room. Only the creation of a room counts towards the limit for new rooms.</summary>
-    async Task<RoomState> Enter(RoomCaller caller, string key, SeekRoom seek, RoomRoute route, Searcher? searcher)
+    async Task<RoomState> Enter(RoomCaller caller, string key, SeekRoom seek, RoomRoute route)
     {
-        // Search rooms don't count, because they end with the search.
-        if (searcher != null || route.Creation == null) return await EnterRoom(route.Creation);
+        // A hidden room for one player doesn't count, because it ends with the player's search.
+        if (route.Creation is null or { MaxPlayers: 1, IsVisible: false }) return await EnterRoom(route.Creation);
         if (route.IsThere || seek.Name != null)
             try { return await EnterRoom(null); }
             catch (CloudException none) when (none.Code == (int)JoinFailure.GameDoesNotExist) { }
@@ -264,8 +227,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             if (!isNew) quotas.AddUsage(Limits.NewRooms, caller.AccountId, caller.IpAddress, -1);
         }
 
-        Task<RoomState> EnterRoom(RoomCreation? creation) =>
-            CallRoom(key, room => room.Enter(caller, seek, creation, searcher));
+        Task<RoomState> EnterRoom(RoomOptions? creation) => CallRoom(key, room => room.Enter(caller, seek, creation));
     }
 
     /// <summary>

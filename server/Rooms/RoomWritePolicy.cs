@@ -9,12 +9,6 @@ namespace Velmora.Server;
 static class RoomWritePolicy
 {
     /// <summary>
-    /// The gap between the numbers of two searches. Clients increase the number themselves when their search continues
-    /// in another room.
-    /// </summary>
-    const int SearchNumberStep = 1000;
-
-    /// <summary>
     /// Returns the properties of a new room. The creator of a team room only sets its type and mode. The title of any
     /// other room is the creator's name.
     /// </summary>
@@ -37,7 +31,7 @@ static class RoomWritePolicy
             ? Math.Min(changes.MaxPlayers, RoomProperties.FriendSeats.Length) : changes.MaxPlayers;
 
     public static bool HasMessage(RoomUpdate write) =>
-        write.Properties is { } set && Array.Exists(PlayerProperties.MessageProperties, key => set.Get(key) != "");
+        write.Properties is { } set && set.Get(PlayerProperties.ChatText) != "";
 
     /// <summary>
     /// Returns the properties that a player may set for themselves. The side that they get replaces the one that they
@@ -45,10 +39,6 @@ static class RoomWritePolicy
     /// </summary>
     public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant by, Properties changes)
     {
-        // Only the leader of a team room reports why the friends can't search.
-        if (!room.IsTeamRoom || by.Number != room.Master)
-            changes = [.. changes.Where(static p => p.Key != PlayerProperties.SearchObstacle.Name)];
-        if (room.Search != null) return [.. changes.Where(static p => p.Key != PlayerProperties.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
         if (mode.Opponents != Opponents.Guests) return changes;
         if (!changes.Has(PlayerProperties.WantedSide) && !changes.Has(PlayerProperties.Side)) return changes;
@@ -82,8 +72,7 @@ static class RoomWritePolicy
 
     /// <summary>
     /// Returns the properties that a player may set for the room. Only the leader of a room that players have created
-    /// can change it freely. In team rooms, members control the search and the invitations. In search rooms, the server
-    /// decides everything.
+    /// can change it freely. In team rooms, members control the search and the invitations.
     /// </summary>
     public static Properties FilterRoomChange(ServerRoom room, RoomOccupant by, Properties changes, long now)
     {
@@ -95,12 +84,11 @@ static class RoomWritePolicy
             start.Add(RoomProperties.StartTime, now);
         if (room.IsTeamRoom)
         {
-            var search = ApplySearch(room, by, changes);
+            var search = StartSearch(room, by, changes, now);
             var invitations = ApplyInvitations(room, by, changes);
             return [.. search, .. invitations];
         }
-        bool leads = room.Search == null && by.Number == room.Master;
-        if (!leads) return start;
+        if (by.Number != room.Master) return start;
         var allowed = changes.Where(static p =>
             p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name);
         return [.. start, .. allowed];
@@ -124,25 +112,39 @@ static class RoomWritePolicy
     }
 
     /// <summary>
-    /// Starts or ends a search. Only the leader can start it, for all members, even those who are briefly away. Every
-    /// member can end it.
+    /// Starts a search for all members, even those who are briefly away. Only the leader can do that, and only when
+    /// nobody is still in the last match.
     /// </summary>
-    static Properties ApplySearch(ServerRoom room, RoomOccupant by, Properties changes)
+    static Properties StartSearch(ServerRoom room, RoomOccupant by, Properties changes, long now)
     {
-        bool isSearching = room.Properties.Get(RoomProperties.IsSearching);
-        if (!changes.Has(RoomProperties.IsSearching)) return [];
-        if (changes.Get(RoomProperties.IsSearching) == isSearching) return [];
-        long searchNumber = room.Properties.Get(RoomProperties.SearchNumber);
-        if (isSearching) return changes.Get(RoomProperties.SearchNumber) == searchNumber ? room.EndSearch(by.User) : [];
-        if (by.Number != room.Master) return [];
+        if (changes.Has(RoomProperties.Match)
+            && changes.Get(RoomProperties.Match) == room.Properties.Get(RoomProperties.Match))
+            room.ReturnFromMatch(by.User);
+        if (!changes.Get(RoomProperties.IsSearching) || room.IsSearching || by.Number != room.Master) return [];
+        long number = room.Properties.Get(RoomProperties.SearchNumber);
+        // A repeated request mustn't start another search.
+        if (changes.Get(RoomProperties.SearchNumber, number) != number) return [];
+        var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
+        var playing = room.Members.FindAll(m => RoomProperties.IsPlaying(room.Properties, m.User));
+        if (mode.Opponents == Opponents.Guests || playing.Exists(static m => m.AwaySince == 0)) return [];
+        room.SearchingSince = now;
         return new()
         {
             { RoomProperties.IsSearching, true },
-            { RoomProperties.SearchingPlayers, [.. room.Members.Select(static m => m.User)] },
+            { RoomProperties.SearchingPlayers, [.. room.Members.Except(playing).Select(static m => m.User)] },
             { RoomProperties.SearchLeader, by.User },
-            { RoomProperties.SearchNumber, Math.Max(room.StateNumber, searchNumber + SearchNumberStep) }
+            { RoomProperties.SearchNumber, Math.Max(room.StateNumber, number + 1) },
+            { RoomProperties.Match, "" },
+            { RoomProperties.FoundPlayers, room.Members.Count - playing.Count },
+            { RoomProperties.IsLowPriority, false }
         };
     }
+
+    /// <summary>Returns whether a member ends the room's current search with this update.</summary>
+    public static bool EndsSearch(ServerRoom room, RoomOccupant by, RoomUpdate write) =>
+        room.IsSearchingFor(by.User) && write is { IsAboutPlayer: false, Properties: { } set }
+            && set.Has(RoomProperties.IsSearching) && !set.Get(RoomProperties.IsSearching)
+            && set.Get(RoomProperties.SearchNumber) == room.Properties.Get(RoomProperties.SearchNumber);
 
     /// <summary>Assigns free seats to friends who have none. Players keep theirs while they are away.</summary>
     /// <returns>the changed properties; null if nothing changes</returns>

@@ -25,11 +25,17 @@ sealed class ServerRoom
     /// </summary>
     public Matchmaker? Search { get; init; }
 
-    /// <summary>The room in which the members of this team room search for a match.</summary>
+    /// <summary>The search room in which this team room has seated its players; empty if there is none.</summary>
     public string SearchRoom { get; set; } = "";
 
-    /// <summary>Players who have stopped a search, and the rooms that have yet to be notified.</summary>
-    [JsonIgnore] public List<(string Room, string Who)> StoppedSearches { get; } = [];
+    /// <summary>When the current search began, in Unix milliseconds.</summary>
+    public long SearchingSince { get; set; }
+
+    /// <summary>
+    /// The players whom this team room's members may meet, also while they play the match that they have found: they
+    /// will search again. Null if they don't search or only play with bots.
+    /// </summary>
+    public SearchPool? SearchPool { get; set; }
 
     /// <summary>
     /// Unique, even if an earlier room had the same name. It identifies the room's match. Non-members see it in place
@@ -43,12 +49,6 @@ sealed class ServerRoom
 
     /// <summary>The last messages, the newest at the end.</summary>
     public List<StoredRoomMessage> RecentMessages { get; init; } = [];
-
-    /// <summary>
-    /// Members who have left to search together, with the room's state number at that moment. When they return, they
-    /// receive the messages since then.
-    /// </summary>
-    public Dictionary<string, long> SearchingFriends { get; init; } = [];
 
     /// <summary>Players who may enter a team room: those who were invited, and former members.</summary>
     public List<string> Invited { get; init; } = [];
@@ -85,6 +85,12 @@ sealed class ServerRoom
     [JsonIgnore] public bool IsLocked => RoomProperties.IsLocked(Properties);
     [JsonIgnore] public bool IsTeamRoom => Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType;
 
+    /// <summary>Whether the members of this team room search for a match.</summary>
+    [JsonIgnore] public bool IsSearching => IsTeamRoom && Properties.Get(RoomProperties.IsSearching);
+
+    public bool IsSearchingFor(string accountId) =>
+        IsSearching && Properties.Get(RoomProperties.SearchingPlayers).Contains(accountId);
+
     /// <summary>The name that non-members see.</summary>
     [JsonIgnore] public string PublicName => IsLocked ? $"{Id}" : Name;
 
@@ -98,7 +104,7 @@ sealed class ServerRoom
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
             ? new DrawnMatch([.. Search.MatchMembers.Select(static one => one.Player)], Search.ReadySince) : null;
         return new(Name, PublicName, StateNumber, isClosed, IsVisible, Search?.CreateSummary(this), Options.MaxPlayers,
-            ListedProperties, ipAddress, [.. seats], drawnMatch);
+            ListedProperties, ipAddress, [.. seats], drawnMatch, SearchPool);
     }
 
     public RoomOccupant? Find(string user)
@@ -106,27 +112,6 @@ sealed class ServerRoom
         foreach (var member in Members)
             if (member.User == user) return member;
         return null;
-    }
-
-    /// <summary>
-    /// Returns whether there are seats for a player and their friends. Some of them may have one already.
-    /// </summary>
-    public bool HasSeats(string user, string[] friends) =>
-        Members.Count + friends.Append(user).Count(one => Find(one) == null) <= Options.MaxPlayers;
-
-    /// <summary>
-    /// Reserves seats for the friends with whom a player searches. They count as away until they arrive.
-    /// </summary>
-    public void AddFriends(RoomOccupant first, long now)
-    {
-        if (Properties.Get(RoomProperties.HasStarted)) return;
-        string[] friends = first.Searcher?.Friends ?? [];
-        foreach (string friend in friends.Where(friend => Find(friend) == null))
-            Members.Add(new()
-            {
-                Number = ++MemberCount, User = friend, SeatedAt = now, AwaySince = now, JoinedAtState = StateNumber,
-                Searcher = first.Searcher! with { Friends = [first.User, .. friends.Where(other => other != friend)] }
-            });
     }
 
     public bool MayEnter(string accountId) => !IsTeamRoom || Invited.Contains(accountId);
@@ -145,10 +130,8 @@ sealed class ServerRoom
         Invite(member.User);
         if (!Members.Contains(member))
         {
-            Search?.HandleJoin(this, member);
             member.Number = ++MemberCount;
-            bool isReturning = SearchingFriends.Remove(member.User, out long leftAtState);
-            member.JoinedAtState = isReturning ? leftAtState : StateNumber;
+            member.JoinedAtState = StateNumber;
             Members.Add(member);
         }
         member.AwaySince = 0;
@@ -183,24 +166,17 @@ sealed class ServerRoom
         foreach (var member in Members.ToArray())
             if (member.AwaySince == 0 && member.HasTimedOut(now)) MarkAway(member, now);
             else if (member.AwaySince != 0 && now - member.AwaySince > Options.PlayerTtl)
-            {
                 Remove(member, member.AwaySince + Options.PlayerTtl);
-                StopSearch(member.User);
-            }
     }
 
     public void Remove(RoomOccupant member, long now)
     {
         Members.Remove(member);
-        if (Properties.Get(RoomProperties.IsSearching)
-            && Properties.Get(RoomProperties.SearchingPlayers).Contains(member.User))
-            SearchingFriends[member.User] = StateNumber;
         if (Members.Count == 0) EmptySince = now;
         IsListingOutdated = true;
         ChooseMaster();
         MarkChanged();
         AssignFriendSeats();
-        Search?.HandleLeave(this, member.User, member.Searcher);
     }
 
     /// <summary>Removes kicked players whose clients haven't left by themselves.</summary>
@@ -252,27 +228,20 @@ sealed class ServerRoom
             ?? Present.FirstOrDefault();
         if (master == null) return;
         Master = master.Number;
-        if (Find(Leader) == null && !SearchingFriends.ContainsKey(Leader)) Leader = master.User;
+        if (Find(Leader) == null) Leader = master.User;
     }
 
     /// <summary>
-    /// The account whose block list applies to this room: the leader, even while they are disconnected or all members
-    /// search. If the leader hasn't returned from a match with the others, it is the master, so that the friends can
-    /// invite whom they like.
-    /// </summary>
-    [JsonIgnore] public string Moderator => Members.Count == 0 || Find(Leader) != null ? Leader
-        : Members.Find(m => m.Number == Master)?.User ?? Leader;
-
-    /// <summary>
-    /// Returns whether the room has been empty for too long. If its members have left to search, it stays until after
-    /// their match. Otherwise a player who was invited before, and knows its name, could create it again before they
-    /// return.
+    /// Returns whether the room has been empty for too long. If all members have lost the connection during their match,
+    /// it stays until after the match. Otherwise a player who was invited before, and knows its name, could create it
+    /// again before they return.
     /// </summary>
     public bool IsExpired(long now)
     {
         if (Members.Count > 0) return false;
-        bool isSearching = SearchRoom != "" && Properties.Get(RoomProperties.IsSearching);
-        double lifetime = isSearching ? RoomStore.RoomLifetime.TotalMilliseconds : Options.EmptyRoomTtl;
+        bool isExpected = IsTeamRoom && Array.Exists(Properties.Get(RoomProperties.SearchingPlayers),
+            player => RoomProperties.IsPlaying(Properties, player));
+        double lifetime = isExpected ? RoomStore.RoomLifetime.TotalMilliseconds : Options.EmptyRoomTtl;
         return now - EmptySince >= lifetime;
     }
 
@@ -293,22 +262,37 @@ sealed class ServerRoom
         EmptySince = 0;                                         // so the room expires at once
     }
 
-    /// <summary>Ends the search of a player's friends, because the player has stopped searching with them.</summary>
-    public void StopSearch(string accountId)
+    // ---- the search of a team room
+
+    /// <summary>Applies what the search room says about the team.</summary>
+    public void ApplySearchStatus(SearchStatus status)
     {
-        if (Search != null) Search.HandleLeave(this, accountId);
-        else if (Properties.Get(RoomProperties.IsSearching)
-            && Properties.Get(RoomProperties.SearchingPlayers).Contains(accountId))
-            SetProperties(EndSearch(accountId));
+        if (status.HasStarted)
+            SetProperties(new() { { RoomProperties.IsSearching, false }, { RoomProperties.Match, SearchRoom } });
+        else if (status.PlayerCount != Properties.Get(RoomProperties.FoundPlayers))
+            SetProperties(new() { { RoomProperties.FoundPlayers, status.PlayerCount },
+                { RoomProperties.ExperienceLevel, status.Level } });
+        if (status.HasStarted) SearchRoom = "";
     }
 
-    /// <summary>Ends the search that started in this room, and has the search room notified.</summary>
-    /// <returns>the changed properties of this room</returns>
-    public Properties EndSearch(string accountId)
+    /// <summary>Ends the search without a match, and tells all members why.</summary>
+    /// <param name="accountId">the player because of whom it ends</param>
+    /// <param name="obstacle">one of the <see cref="SearchObstacles"/></param>
+    public void EndSearch(string accountId, string obstacle)
     {
-        if (SearchRoom != "") StoppedSearches.Add((SearchRoom, accountId));
         SearchRoom = "";
-        return new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchingPlayers, [] } };
+        SearchPool = null;
+        AddMessage(new(StateNumber + 1, Find(accountId)?.Number ?? 0, accountId, "", PlayerProperties.SearchObstacle.Name,
+            $"{accountId}/{obstacle}"));
+        SetProperties(new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchingPlayers, [] } });
+    }
+
+    /// <summary>Records that a player has returned from the match, or doesn't belong to it any more.</summary>
+    public void ReturnFromMatch(string accountId)
+    {
+        if (!RoomProperties.IsPlaying(Properties, accountId)) return;
+        string[] others = Properties.Get(RoomProperties.SearchingPlayers);
+        SetProperties(new() { { RoomProperties.SearchingPlayers, [.. others.Where(other => other != accountId)] } });
     }
 
     /// <summary>Applies a member's changes, as far as they are allowed.</summary>
@@ -322,7 +306,7 @@ sealed class ServerRoom
         if (write.IsAboutPlayer)
         {
             set = RoomWritePolicy.FilterPlayerChange(this, by, set);
-            set = ExtractMessages(by, set, isSilenced);
+            set = ExtractMessage(by, set, isSilenced);
         }
         else
         {
@@ -350,19 +334,21 @@ sealed class ServerRoom
         [RoomProperties.Mode.Name, RoomProperties.RoomType.Name, RoomProperties.AccessCode.Name];
 
     /// <summary>
-    /// Stores the messages of an update. They don't become properties, because a player may send the same text twice.
+    /// Stores the message of an update. It doesn't become a property, because a player may send the same text twice.
     /// </summary>
     /// <returns>the other properties</returns>
-    Properties ExtractMessages(RoomOccupant by, Properties set, bool isSilenced)
+    Properties ExtractMessage(RoomOccupant by, Properties set, bool isSilenced)
     {
-        foreach (var key in PlayerProperties.MessageProperties)
-            if (set.Get(key) is { Length: > 0 and <= ChatMessage.MaxLength } text)
-            {
-                var message = new RoomMessage(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text);
-                RecentMessages.Add(new(message, isSilenced ? by.User : null));
-            }
+        var key = PlayerProperties.ChatText;
+        if (set.Get(key) is { Length: > 0 and <= ChatMessage.MaxLength } text)
+            AddMessage(new(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text), isSilenced ? by.User : null);
+        return [.. set.Where(p => p.Key != key.Name)];
+    }
+
+    void AddMessage(RoomMessage message, string? onlyReader = null)
+    {
+        RecentMessages.Add(new(message, onlyReader));
         if (RecentMessages.Count > MaxMessages) RecentMessages.RemoveRange(0, RecentMessages.Count - MaxMessages);
-        return [.. set.Where(static p => !PlayerProperties.MessageProperties.Any(key => key.Name == p.Key))];
     }
 
     RoomMessage[] GetMessagesFor(RoomOccupant member) =>

@@ -5,40 +5,27 @@ namespace Velmora.Server;
 /// <summary>How many rows of a class there are.</summary>
 enum RowCardinality { OnePerPlayer, Many, Global }
 
-/// <summary>The players who may write rows of a class. The server can always do so.</summary>
-enum Writers { Owner, Administrators, Nobody }
-
 /// <summary>The players who may read rows of a class, besides their owner.</summary>
 enum Readers { Nobody, Friends, Everybody }
 
 /// <summary>
 /// The rules for a class of rows: how many there are, who may read and write them, and whether they expire.
 /// </summary>
-sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Owner, Readers Readers = Readers.Nobody)
+sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.Nobody)
 {
     /// <summary>The only fields that other players can read; null for all fields.</summary>
     public string[]? PublicFields { get; init; }
 
-    /// <summary>
-    /// Replaces <see cref="Readers"/> while the owner has switched on this field of their
-    /// <see cref="PrivacySettings"/>.
-    /// </summary>
-    public (string Permission, Readers Readers)? VisibilityOverride { get; init; }
-
-    /// <summary>Maximum length of a row that a player writes. It doesn't apply to the server's own changes.</summary>
-    public int MaxCharacters { get; init; } = 4 << 10;
+    /// <summary>A field of <see cref="PrivacySettings"/> by which the owner hides the rows from others.</summary>
+    public string? HiddenBy { get; init; }
 
     /// <summary>
-    /// Maximum rows that a player can create. It doesn't apply to rows that the server adds, except in internal
-    /// classes.
+    /// Maximum length of a row that its owner writes with <see cref="SaveSettings"/>; 0 if only the server can write.
     /// </summary>
-    public int MaxRows { get; init; } = 1000;
+    public int MaxCharacters { get; init; }
 
-    /// <summary>A field by which clients can find rows, besides the IDs of the row and of its owner.</summary>
-    public string? SearchField { get; init; }
-
-    /// <summary>If set, clients can list the rows of all players, in descending order of these fields.</summary>
-    public string[]? SortFields { get; init; }
+    /// <summary>Maximum rows of an owner.</summary>
+    public int MaxRows { get; init; } = int.MaxValue;
 
     /// <summary>
     /// A long field that only other players' clients need. The owner's client doesn't receive it, see
@@ -47,7 +34,8 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     public string? FieldHiddenFromOwner { get; init; }
 
     /// <summary>
-    /// The only fields that players can change, with the maximum length of each; null for all fields.
+    /// The only fields that players can change, with the maximum length of each; null for all fields. Such a row must
+    /// exist already.
     /// </summary>
     public Dictionary<string, int>? WritableFields { get; init; }
 
@@ -62,27 +50,23 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     public bool IsGlobal => Cardinality == RowCardinality.Global;
 
     /// <summary>For possessions and results: players can only change them by <see cref="PlayerAction{T}"/>.</summary>
-    static readonly RowPolicy changedByActions = new(RowCardinality.OnePerPlayer, Writers.Nobody);
-    static readonly RowPolicy onePerPlayer = new(RowCardinality.OnePerPlayer);
-    static readonly RowPolicy large = onePerPlayer with { MaxCharacters = 64 << 10 };
-    static readonly RowPolicy global = new(RowCardinality.Global, Writers.Nobody, Readers.Everybody);
-    static readonly RowPolicy internalRows = new(RowCardinality.Many, Writers.Nobody)
-    {
-        IsInternal = true, MaxRows = int.MaxValue
-    };
+    static readonly RowPolicy changedByActions = new(RowCardinality.OnePerPlayer);
+    static readonly RowPolicy settings = new(RowCardinality.OnePerPlayer) { MaxCharacters = 4 << 10 };
+    static readonly RowPolicy large = settings with { MaxCharacters = 64 << 10 };
+    static readonly RowPolicy global = new(RowCardinality.Global, Readers.Everybody);
+    static readonly RowPolicy internalRows = new(RowCardinality.Many) { IsInternal = true };
     static readonly RowPolicy expiringRows = internalRows with { Expires = true };
 
     static readonly Dictionary<string, RowPolicy> all = new()
     {
-        [Account.Class] = onePerPlayer with
+        [Account.Class] = large with
         {
-            MaxCharacters = 64 << 10, Readers = Readers.Everybody,
+            Readers = Readers.Everybody,
             PublicFields =
             [
                 "userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero),
                 nameof(Account.unlockSkins)
             ],
-            SearchField = nameof(Account.userName),
             WritableFields = new()
             {
                 [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.MaxAvatarLength
@@ -99,30 +83,24 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
             FieldHiddenFromOwner = nameof(PetStories.meowFriendCircles)
         },
         [MatchStatistics.Class] = changedByActions,
-        [PlayerRank.Class] = changedByActions with
-        {
-            Readers = Readers.Everybody, SortFields = [nameof(PlayerRank.level), nameof(PlayerRank.stars)]
-        },
+        [PlayerRank.Class] = changedByActions with { Readers = Readers.Everybody },
         [Credit.Class] = changedByActions with { Readers = Readers.Everybody },
         [Suspension.Class] = changedByActions,
-        [Mute.Class] = new(RowCardinality.OnePerPlayer, Writers.Administrators, Readers.Everybody),
+        [Mute.Class] = changedByActions with { Readers = Readers.Everybody },
 
         [PlayerSettings.Class] = large,
-        [LastMatchSearch.Class] = onePerPlayer,
-        [PrivacySettings.Class] = onePerPlayer with { Readers = Readers.Everybody },
-        [CommunityStatus.Class] = onePerPlayer,
+        [LastMatchSearch.Class] = settings,
+        [PrivacySettings.Class] = settings with { Readers = Readers.Everybody },
+        [CommunityStatus.Class] = settings,
 
-        [MatchHistoryDetails.Class] = new(RowCardinality.Many, Writers.Nobody, Readers.Everybody),
-        [MatchHistoryEntry.Class] = new(RowCardinality.Many, Writers.Nobody, Readers.Everybody)
+        [MatchHistoryDetails.Class] = new(RowCardinality.Many, Readers.Everybody),
+        [MatchHistoryEntry.Class] = new(RowCardinality.Many, Readers.Everybody)
         {
-            VisibilityOverride = (nameof(PrivacySettings.hideRecord), Readers.Nobody)
+            HiddenBy = nameof(PrivacySettings.hideRecord)
         },
-        [PlayerMail.Class] = new(RowCardinality.Many)
-        {
-            WritableFields = new() { [nameof(PlayerMail.type)] = 100 }, MaxCharacters = 16 << 10
-        },
-        [Purchase.Class] = new(RowCardinality.Many, Writers.Nobody),
-        [RewardForPlayer.Class] = new(RowCardinality.Many, Writers.Nobody),
+        [PlayerMail.Class] = new(RowCardinality.Many),
+        [Purchase.Class] = new(RowCardinality.Many),
+        [RewardForPlayer.Class] = new(RowCardinality.Many),
 
         [RewardForAllPlayers.Class] = global,
         [Prices.Class] = global,
@@ -199,11 +177,10 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     public static RowPolicy Require(string className) => Find(className)
         ?? throw new CloudException(CloudError.NotFound, "there are no rows named " + className);
 
-    /// <summary>Checks the fields that a player wants to set in a new row.</summary>
-    public void CheckNew(Dictionary<string, JsonElement> fields)
+    /// <summary>Checks whether players can write such a row themselves.</summary>
+    public void CheckWritable(bool isNew)
     {
-        if (WritableFields == null) return;
-        if (Cardinality == RowCardinality.OnePerPlayer || fields.Count > 0) throw NotWritable;
+        if (MaxCharacters == 0 || isNew && WritableFields != null) throw NotWritable;
     }
 
     /// <summary>Checks the fields that a player wants to change in an existing row.</summary>

@@ -44,8 +44,7 @@ sealed partial class RowStore
         var fields = Fields.FromRow(all);
         var policy = RowPolicy.Get(T.Class);
         if (owner != "" && !policy.IsInternal) fields["userId"] = owner;
-        if (policy is { IsInternal: true, MaxRows: < int.MaxValue })
-            await CheckRowCount(work, T.Class, owner, policy.MaxRows);
+        if (policy.MaxRows < int.MaxValue) await CheckRowCount(work, T.Class, owner, policy.MaxRows);
         return await Insert(work, T.Class, id ?? ids.Next(), owner, fields);
     }
 

@@ -43,7 +43,7 @@ record StoredRow(string Class, string Id, string Owner, long Created, long Updat
     public T Read<T>() where T : class, IRow => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
 }
 
-/// <summary>Reads and writes rows, and checks what each player may do with them, see <see cref="RowPolicy"/>.</summary>
+/// <summary>Reads and writes rows.</summary>
 sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider clock)
 {
     public DateTime UtcNow => clock.GetUtcNow().UtcDateTime;
@@ -68,96 +68,21 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         work.Rows[(row.Owner, row.Class)] = row;
     }
 
-    public void RegisterHandlers(RequestDispatcher dispatcher)
+    /// <summary>Writes settings that a player has chosen, and creates their row if there is none.</summary>
+    public async Task<StoredRow> SaveSettings(UnitOfWork work, string className, string player, Values set)
     {
-        dispatcher.Handle<FindRows, RowData[]>(async (accountId, find) =>
-        {
-            var query = new SqlQuery(database, find.Search, accountId);
-            return await database.Read(async connection =>
-            {
-                var rows = new List<RowData>();
-                int size = 0;
-                await using var found = await connection.ExecuteReaderAsync(query.Rows);
-                var read = found.GetRowParser<StoredRow>();
-                while (await found.ReadAsync())
-                {
-                    var row = read(found);
-                    size += row.Data.Length;
-                    if (size > Limits.MaxResponseCharacters)
-                    {
-                        // Otherwise the database would send all remaining rows.
-                        ((IWrappedDataReader)found).Command.Cancel();
-                        throw new CloudException(CloudError.TooLarge, "there are too many rows for one response");
-                    }
-                    rows.Add(row.Owner == accountId ? row.AsRowData
-                        : RowPolicy.Require(row.Class).ForOthers(row.AsRowData));
-                }
-                return rows.ToArray();
-            });
-        });
-        dispatcher.Handle<CountRows, int>((accountId, count) =>
-        {
-            var query = new SqlQuery(database, count.Search, accountId, counts: true);
-            return database.Read(c => c.ExecuteScalarAsync<int>(query.Count));
-        });
-        dispatcher.HandleChange<SaveRows, RowData?[]>((accountId, save, work) => Save(work, accountId, save.Changes));
-    }
-
-    async Task<RowData?[]> Save(UnitOfWork work, string accountId, RowChange[] changes)
-    {
-        if (changes.Length > Limits.MaxChangesPerCall)
-            throw new CloudException(CloudError.TooLarge,
-                $"a request can change {Limits.MaxChangesPerCall} rows at most");
-        var rows = new RowData?[changes.Length];
-        (string, string)? last = null;
-        // Always in the same order, the account first, to prevent deadlocks.
-        var order = Enumerable.Range(0, rows.Length)
-            .OrderBy(i => changes[i].Class != Account.Class)
-            .ThenBy(i => changes[i].Class, StringComparer.Ordinal)
-            .ThenBy(i => GetKey(changes[i]), StringComparer.Ordinal);
-        foreach (int i in order)
-        {
-            var change = changes[i];
-            var key = (change.Class, GetKey(change));
-            if (key == last
-                && (change.Id != null || RowPolicy.Require(change.Class).Cardinality != RowCardinality.Many))
-                throw new CloudException(CloudError.BadRequest, "a request can only change each row once");
-            last = key;
-            int before = work.CharactersWritten;
-            int max = RowPolicy.Require(change.Class).MaxCharacters;
-            rows[i] = await Save(work, accountId, change);
-            if (work.CharactersWritten - before > max)
-                throw new CloudException(CloudError.TooLarge,
-                    $"a row of {change.Class} holds {max} characters at most");
-        }
-        return rows;
-
-        string GetKey(RowChange change) => change.Id ?? change.Owner ?? accountId;
-    }
-
-    async Task<RowData?> Save(UnitOfWork work, string accountId, RowChange change)
-    {
-        var policy = RowPolicy.Require(change.Class);
-        ValueCheck.Check(change.InitialFields);
-        ValueCheck.Check(change.Set);
-        string owner = change.Owner ?? accountId;
-        await CheckAccess(work, policy, accountId, owner, change);
-        if (change.Id == null && policy.Cardinality == RowCardinality.Many)
-            return (await Insert(work, change.Class, owner, policy, change.InitialFields ?? []))!.AsRowData;
-        var row = await Lock(work, change.Class, change.Id, owner);
-        if (row == null && change is { Id: null, InitialFields: not null })
-        {
-            var created = await Insert(work, change.Class, owner, policy, Merge(change.InitialFields, change.Set));
-            if (created != null) return created.AsRowData;
-            row = await Lock(work, change.Class, null, owner);      // another request has just created it
-        }
-        if (row == null) return null;
-        if (policy.Writers == Writers.Owner && row.Owner != accountId)
-            throw new CloudException(CloudError.Forbidden, "this row belongs to another player");
-        if (change.Set == null) return row.AsRowData;
-        var after = With(row, change.Set);
-        policy.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), after);
-        return (await Replace(work, row, after)).AsRowData;
+        var policy = RowPolicy.Require(className);
+        ValueCheck.Check(set);
+        var row = await Lock(work, className, null, player);
+        policy.CheckWritable(isNew: row == null);
+        row ??= await Insert(work, className, ids.Next(), player, new Fields { ["userId"] = player })
+            ?? await Lock(work, className, null, player);           // another request has just created it
+        var after = With(row!, set);
+        policy.Check(set.Keys.Select(static field => field.Split('/')[0]), after);
+        var saved = await Replace(work, row!, after);
+        if (saved.Data.Length <= policy.MaxCharacters) return saved;
+        throw new CloudException(CloudError.TooLarge,
+            $"a row of {className} holds {policy.MaxCharacters} characters at most");
     }
 
     /// <summary>Writes new values into a row that the caller has locked.</summary>
@@ -235,16 +160,6 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
             ?? throw new CloudException(CloudError.TryLater, "another request is creating this row");
     }
 
-    /// <summary>Creates a row for a player. Returns null if the player can only have one and has it already.</summary>
-    async Task<StoredRow?> Insert(UnitOfWork work, string className, string owner, RowPolicy policy, Values given)
-    {
-        policy.CheckNew(given);
-        var fields = new Values(given);
-        if (className != MatchHistoryDetails.Class) fields["userId"] = CloudJson.Write(owner);
-        if (policy.Cardinality == RowCardinality.Many) await CheckRowCount(work, className, owner, policy.MaxRows);
-        return await Insert(work, className, ids.Next(), owner, fields);
-    }
-
     static async Task CheckRowCount(UnitOfWork work, string className, string owner, int max)
     {
         int count = await work.QueryFirst<int>(
@@ -270,23 +185,6 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         Report(work, row);
         return row;
     }
-
-    async Task CheckAccess(UnitOfWork work, RowPolicy policy, string accountId, string owner, RowChange change)
-    {
-        if (change.InitialFields != null && change.InitialFields.TryGetValue("userId", out var userId)
-            && !userId.ValueEquals(owner))
-            throw new CloudException(CloudError.Forbidden, "the userId of a new row must be its owner's");
-        bool may = policy.Writers switch
-        {
-            Writers.Owner => owner == accountId,
-            Writers.Administrators => await IsAdministrator(work, accountId),
-            _ => false
-        };
-        if (!may) throw new CloudException(CloudError.Forbidden, "this player can't write " + change.Class);
-    }
-
-    async Task<bool> IsAdministrator(UnitOfWork work, string accountId) =>
-        (await GetGlobal<ChatModerators>(work)).FirstOrDefault()?.administrators.Contains(accountId) == true;
 
     static string Text(Values fields) => JsonSerializer.Serialize(fields, CloudJson.Options);
 }

@@ -1,10 +1,12 @@
+using System.Text.Json.Serialization;
 using Velmora.Sim;
 
 namespace Velmora.Server;
 
 /// <summary>
-/// Controls the room of a match search: who may enter, when the match starts, and who plays on which side. Players
-/// can't influence any of this, and nobody can delay the match by being idle or away, or with a modified client.
+/// Controls the room of a match search: which teams may enter, when the match starts, and who plays on which side. Only
+/// the servers of team rooms enter it, so no player can influence any of this. A team is always seated, removed and sent
+/// into the match as a whole.
 /// </summary>
 sealed class Matchmaker
 {
@@ -57,11 +59,11 @@ sealed class Matchmaker
     /// </summary>
     public long ReadySince { get; set; }
 
-    /// <summary>When the wait for members who must leave began, in Unix milliseconds; 0 if there are none.</summary>
-    public long LeavingSince { get; set; }
-
     /// <summary>The players of the match. They keep their seats in it, even if they leave the room.</summary>
     public MatchMember[] MatchMembers { get; set; } = [];
+
+    /// <summary>Whether the team rooms have been told that the match has started.</summary>
+    [JsonIgnore] public bool IsReported { get; set; }
 
     public static Matchmaker For(Searcher first, Random random) => new()
     {
@@ -79,81 +81,54 @@ sealed class Matchmaker
             room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
             room.Members.Exists(static m => m.Searcher is { PlaysBotsOnly: true }), IsLowPriority);
 
-    /// <summary>
-    /// Returns the members who take part in this search: not those who must find another room, or whose friends have
-    /// stopped searching.
-    /// </summary>
-    static RoomOccupant[] Players(ServerRoom room)
-    {
-        string[] redirected = room.Properties.Get(RoomProperties.RedirectedPlayers);
-        string[] leavers = room.Properties.Get(RoomProperties.SearchLeavers);
-        return [.. room.Members.Where(m => !redirected.Contains(m.User)
-            && m.Searcher?.Friends.Intersect(leavers).Any() != true)];
-    }
-
-    /// <summary>Returns the groups of friends. The friend who came first is at the end of each.</summary>
+    /// <summary>Returns the groups of friends. Their leader is at the end of each.</summary>
     static IEnumerable<string[]> GetGroups(ServerRoom room) =>
-        Players(room).Where(static m => m.Searcher is { HasFriends: true }).DistinctBy(static m => m.Searcher!.TeamRoom)
-            .Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
+        room.Members.Where(static m => m.Searcher is { HasFriends: true })
+            .DistinctBy(static m => m.Searcher!.TeamRoom).Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
 
-    // ---- joining and leaving
+    // ---- teams
 
-    /// <summary>
-    /// Returns whether a player may enter. Friends for whom the match has stopped waiting can't return, because they
-    /// might delay it again.
-    /// </summary>
-    public bool MayEnter(ServerRoom room, string accountId, Searcher? searcher, int searcherCount)
+    /// <summary>Seats all players of a team, or none if they don't suit this search.</summary>
+    /// <param name="team">the players, their leader first</param>
+    /// <param name="since">when they began to search, in Unix milliseconds</param>
+    public void Seat(ServerRoom room, SearchingPlayer[] team, long since, long now, int searcherCount)
     {
-        if (room.Properties.Get(RoomProperties.HasStarted))
-            return room.Properties.Get(RoomProperties.GetSideKey(accountId)) >= 0;
-        if (searcher == null) return false;
-        if (searcher.HasFriends && room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(accountId))
-            return false;
+        if (GetStatus(room, team[0].Searcher.TeamRoom) != null || !MayEnter(room, team, searcherCount)) return;
+        foreach (var (accountId, searcher) in team)
+        {
+            var member = new RoomOccupant { User = accountId, SeatedAt = since, Searcher = searcher };
+            member.RecordContact(now);
+            room.AddMember(member);
+        }
+    }
+
+    bool MayEnter(ServerRoom room, SearchingPlayer[] team, int searcherCount)
+    {
         if (room.Members.Count == 0) return true;
-        return room.IsVisible && CreateSummary(room).GetMismatch(searcher, searcherCount) != null
-            && SidePlanner.GroupPlayers([.. All(Players(room)), (accountId, searcher)]) != null;
+        return room.IsVisible && room.Members.Count + team.Length <= room.Options.MaxPlayers
+            && CreateSummary(room).GetMismatch(team[0].Searcher, searcherCount) != null
+            && SidePlanner.GroupPlayers([.. GetSearchers(room), .. team.Select(one => (one.AccountId, one.Searcher))])
+                != null;
     }
 
-    static IEnumerable<(string, Searcher)> All(RoomOccupant[] players) =>
-        players.Select(static m => (m.User, m.Searcher!));
+    static IEnumerable<(string, Searcher)> GetSearchers(ServerRoom room) =>
+        room.Members.Select(static m => (m.User, m.Searcher!));
 
-    /// <summary>
-    /// Removes what is left of the player's last search here: its properties, and friends whose clients don't know yet
-    /// that it has ended.
-    /// </summary>
-    public void HandleJoin(ServerRoom room, RoomOccupant newcomer)
-    {
-        if (room.Properties.Get(RoomProperties.HasStarted)) return;
-        string[] party = [newcomer.User, .. newcomer.Searcher!.Friends];
-        string[] leavers = room.Properties.Get(RoomProperties.SearchLeavers);
-        string[] returning = [.. leavers.Intersect(party)];
-        foreach (var late in room.Members.Where(m => m.Searcher!.Friends.Intersect(returning).Any()).ToArray())
-            room.Remove(late, newcomer.SeatedAt);
-        string[] redirected = room.Properties.Get(RoomProperties.RedirectedPlayers);
-        if (returning.Length > 0)
-            room.SetProperties(new() { { RoomProperties.SearchLeavers, [.. leavers.Except(party)] } });
-        if (!redirected.Contains(newcomer.User)) return;
-        string[] stillRedirected = [.. redirected.Where(accountId => accountId != newcomer.User)];
-        room.SetProperties(new() { { RoomProperties.RedirectedPlayers, stillRedirected } });
-    }
+    /// <summary>Returns what a team learns about its search; null if it has no seats here.</summary>
+    public SearchStatus? GetStatus(ServerRoom room, string teamRoom) =>
+        room.Members.Exists(m => m.Searcher!.TeamRoom == teamRoom)
+            ? new(room.Properties.Get(RoomProperties.HasStarted), Level, room.Members.Count) : null;
 
-    /// <summary>Ends the search for the friends of a player who leaves, or is away for too long.</summary>
-    /// <param name="searcher">null if the player has never been in this room</param>
-    public void HandleLeave(ServerRoom room, string accountId, Searcher? searcher = null)
+    /// <summary>Removes a team, unless its match has started.</summary>
+    /// <returns>false if the match has started</returns>
+    public bool Remove(ServerRoom room, string teamRoom, long now)
     {
-        if (room.Properties.Get(RoomProperties.HasStarted)) return;
-        Openness = Players(room).Any(OpensToAllLevels) ? 1 : 0;
-        string[] leavers = room.Properties.Get(RoomProperties.SearchLeavers);
-        if (leavers.Contains(accountId)) return;
-        if (room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(accountId)) return;
-        // The search had already ended for this player, and the friends may have started another one.
-        if (searcher?.Friends.Intersect(leavers).Any() == true) return;
-        var knownSearcher = searcher ?? room.Members.Find(m => m.Searcher!.Friends.Contains(accountId))?.Searcher;
-        string teamRoom = knownSearcher?.TeamRoom ?? "";
-        if (teamRoom == "") return;
-        if (room.Find(accountId) is { AwaySince: > 0 } seat) room.Members.Remove(seat);
-        room.SetProperties(new() { { RoomProperties.SearchLeavers, [.. leavers, accountId] } });
-        room.StoppedSearches.Add((teamRoom, accountId));
+        var team = room.Members.FindAll(m => m.Searcher!.TeamRoom == teamRoom);
+        if (team.Count == 0) return true;
+        if (room.Properties.Get(RoomProperties.HasStarted)) return false;
+        foreach (var member in team) room.Remove(member, now);
+        Openness = room.Members.Exists(OpensToAllLevels) ? 1 : 0;
+        return true;
     }
 
     /// <summary>Returns whether players of all levels may enter because of this member.</summary>
@@ -164,58 +139,44 @@ sealed class Matchmaker
 
     public void Update(ServerRoom room, long now, int searcherCount, QuickStart quickStart)
     {
-        if (room.Properties.Get(RoomProperties.HasStarted)) return;
-        RemoveOverdue(room, now);
-        var players = Players(room);
-        if (SidePlanner.GroupPlayers(All(players)) is not { } groups)
+        if (room.Properties.Get(RoomProperties.HasStarted))
         {
-            // A friend has followed, and now too many players share an IP address.
-            SendToOtherRoom(room, [.. players[^1].Searcher!.Friends, players[^1].User]);
-            Update(room, now, searcherCount, quickStart);
+            // By now, the first player has entered the match, which then no longer needs this room.
+            if (now - ReadySince > FriendsTimeout)
+                foreach (var member in room.Members.ToArray()) room.Remove(member, now);
             return;
         }
-        if (!IsTime(players, now, searcherCount, quickStart))
+        RemoveTeams(room, now, member => member.IsSilentFor(FriendsTimeout, now));
+        if (!IsTime(room.Members, now, searcherCount, quickStart))
         {
             ReadySince = 0;
             return;
         }
         if (ReadySince == 0) ReadySince = now;
-        string[] missing = [.. players.Where(m => !m.IsResponsive(now)).Select(static m => m.User)];
-        if (missing.Length == 0) StartMatch(room, players, groups);
-        else if (now - ReadySince > StrangersTimeout)
+        bool isAnyoneReady = room.Members.GroupBy(static m => m.Searcher!.TeamRoom)
+            .Any(team => team.All(member => member.IsResponsive(now)));
+        if (room.Members.TrueForAll(member => member.IsResponsive(now))) StartMatch(room);
+        else if (now - ReadySince > StrangersTimeout && isAnyoneReady)
         {
-            // The match no longer waits for them and their friends.
-            var friends = players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User);
-            string[] redirected = [.. missing.Union(friends)];
-            if (players.All(m => redirected.Contains(m.User))) return;
-            SendToOtherRoom(room, redirected);
+            // The match no longer waits for them and their friends, who then search for another one.
+            RemoveTeams(room, now, member => !member.IsResponsive(now));
             Update(room, now, searcherCount, quickStart);
         }
     }
 
-    /// <summary>Makes the clients of these players search for another room.</summary>
-    public void SendToOtherRoom(ServerRoom room, string[] players)
-    {
-        if (room.Properties.Get(RoomProperties.HasStarted)) return;
-        string[] redirected = [.. room.Properties.Get(RoomProperties.RedirectedPlayers).Union(players)];
-        room.SetProperties(new() { { RoomProperties.RedirectedPlayers, redirected } });
-    }
+    /// <summary>Makes all teams search for another room, unless their match has started.</summary>
+    public void RemoveAll(ServerRoom room, long now) => RemoveTeams(room, now, static _ => true);
 
-    /// <summary>Removes players who must leave, but whose clients haven't done so in time.</summary>
-    void RemoveOverdue(ServerRoom room, long now)
+    void RemoveTeams(ServerRoom room, long now, Predicate<RoomOccupant> isMissing)
     {
-        RoomOccupant[] late = [.. room.Members.Except(Players(room))];
-        if (late.Length == 0) LeavingSince = 0;
-        else if (LeavingSince == 0) LeavingSince = now;
-        else if (now - LeavingSince > ServerRoom.RemovalDelay)
-            foreach (var one in late) room.Remove(one, now);
+        foreach (var member in room.Members.FindAll(isMissing)) Remove(room, member.Searcher!.TeamRoom, now);
     }
 
     // ---- the start time
 
-    bool IsTime(RoomOccupant[] players, long now, int searcherCount, QuickStart quickStart)
+    bool IsTime(List<RoomOccupant> players, long now, int searcherCount, QuickStart quickStart)
     {
-        int count = players.Length;
+        int count = players.Count;
         if (players.Where(m => m.IsResponsive(now)).MinBy(static m => m.SeatedAt) is not { } first) return false;
         var searcher = first.Searcher!;
         double waited = (now - first.SeatedAt) / 1000.0;
@@ -223,7 +184,7 @@ sealed class Matchmaker
         if (mode.Seats == 1 || count >= mode.Seats || searcher.IsTester && waited > TesterWait) return true;
         if (mode.Opponents == Opponents.Bots) return waited > MaxSeconds - EarlyTolerance;
         if (Mode == MatchModeType.LadderMatching) return false;
-        if (players.Length == 1 && searcher.PlaysBotsOnly) return true;
+        if (count == 1 && searcher.PlaysBotsOnly) return true;
         bool isOver = waited > MaxSeconds;
         WidenSearch(players, count, isOver);
         if (isOver && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
@@ -232,14 +193,14 @@ sealed class Matchmaker
     }
 
     /// <summary>Opens the search to players of other levels when too few of the same level come.</summary>
-    void WidenSearch(RoomOccupant[] players, int count, bool isOver)
+    void WidenSearch(List<RoomOccupant> players, int count, bool isOver)
     {
-        if (players.Any(OpensToAllLevels) || Level <= 2 && count == 5 && isOver) Openness = 1;
+        if (players.Exists(OpensToAllLevels) || Level <= 2 && count == 5 && isOver) Openness = 1;
         else if (Openness == 0 && Level <= 2 && count == 3) Openness = 2;
     }
 
     /// <summary>Returns whether bots take the empty seats now. They only do so while few players search.</summary>
-    bool IsQuickTime(RoomOccupant first, RoomOccupant[] players, double waited, int searcherCount,
+    bool IsQuickTime(RoomOccupant first, List<RoomOccupant> players, double waited, int searcherCount,
         QuickStart quickStart, int count)
     {
         var searcher = first.Searcher!;
@@ -256,25 +217,22 @@ sealed class Matchmaker
 
     // ---- the match
 
-    void StartMatch(ServerRoom room, RoomOccupant[] players, string[][] groups)
+    void StartMatch(ServerRoom room)
     {
-        var sides = MatchMode.Of(Mode).Opponents == Opponents.Strangers ? DrawSides(players, groups)
-            : players.ToDictionary(static m => m.User, static _ => 0);
-        var changes = new Properties { { RoomProperties.HasStarted, true } };
-        MatchMembers = [.. players.OrderBy(p => p.Number != room.Master)
+        var sides = MatchMode.Of(Mode).Opponents == Opponents.Strangers ? DrawSides(room)
+            : room.Members.ToDictionary(static m => m.User, static _ => 0);
+        MatchMembers = [.. room.Members.OrderBy(p => p.Number != room.Master)
             .Select(static p => new MatchMember(p.User, [], p.Searcher!.HasFriends))];
-        foreach (var player in players)
-        {
-            room.SetProperties(new() { { PlayerProperties.Side, sides[player.User] } }, player);
-            changes.Add(RoomProperties.GetSideKey(player.User), sides[player.User]);
-        }
+        var changes = new Properties { { RoomProperties.HasStarted, true } };
+        foreach (var (accountId, side) in sides) changes.Add(RoomProperties.GetSideKey(accountId), side);
         room.SetVisible(false);
         room.SetProperties(changes);
     }
 
-    Dictionary<string, int> DrawSides(RoomOccupant[] players, string[][] groups)
+    Dictionary<string, int> DrawSides(ServerRoom room)
     {
-        var drawn = players.Select((player, i) => new RankedPlayer(player.User, Mode switch
+        string[][] groups = SidePlanner.GroupPlayers(GetSearchers(room))!;
+        var drawn = room.Members.Select((player, i) => new RankedPlayer(player.User, Mode switch
         {
             MatchModeType.LadderMatching => player.Searcher!.LadderScore,
             MatchModeType.Qualifying => player.Searcher!.Rank * 10 + i + 1,
@@ -284,3 +242,12 @@ sealed class Matchmaker
             : TeamDraw.Match(drawn, groups, Random.Shared);
     }
 }
+
+/// <summary>A player whom a team room brings to a search room.</summary>
+[GenerateSerializer, Immutable]
+readonly record struct SearchingPlayer(string AccountId, Searcher Searcher);
+
+/// <summary>What a search room tells the team rooms whose players it has seated.</summary>
+/// <param name="Level">the experience level of the search, from 1 to 4</param>
+[GenerateSerializer, Immutable]
+sealed record SearchStatus(bool HasStarted, int Level, int PlayerCount);

@@ -9,9 +9,7 @@ namespace Velmora.Server;
 /// <summary>
 /// A player who searches for a match, with the account data that decides whom they meet and how long they wait.
 /// </summary>
-/// <param name="TeamRoom">
-/// the room in which the player and their friends started the search; empty if the player is alone
-/// </param>
+/// <param name="TeamRoom">the room in which the player waits, alone or with friends</param>
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
 /// <param name="NewFriends">the number of friends who are newcomers</param>
 /// <param name="IsLowPriority">
@@ -90,7 +88,10 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
             and cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true'))
         """, new { room }));
 
-    /// <summary>Reads a player's data, and refuses players who may not play in this mode.</summary>
+    /// <summary>
+    /// Reads a player's data. For players who may not play in this mode, it throws one of the
+    /// <see cref="SearchObstacles"/>.
+    /// </summary>
     public async Task<Searcher> Read(string accountId, MatchModeType mode, string teamRoom, string[] friends,
         string ipAddress)
     {
@@ -107,20 +108,19 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         var now = options.Clock.GetUtcNow().UtcDateTime;
         // An account without this row has nothing to lose.
         if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))
-            throw new CloudException((int)JoinFailure.InvalidOperation, "this player hasn't entered the game yet");
+            throw CreateError(SearchObstacles.IsNotReady);
         var suspension = Of<Suspension>();
-        if (row.Opponents == Opponents.Strangers
-            && (suspension.SecondsLeft(Beijing.FromUtc(now)) > ClockTolerance
-                || !row.AcceptsCredit(Of<Credit>().ScoreAt(now))))
-            throw new CloudException((int)JoinFailure.InvalidOperation,
-                "this player is suspended, or has too little credit");
+        long suspendedSeconds = suspension.SecondsLeft(Beijing.FromUtc(now));
+        if (row.Opponents == Opponents.Strangers && suspendedSeconds > ClockTolerance)
+            throw CreateError($"{SearchObstacles.IsSuspended}/{suspendedSeconds}");
+        if (row.Opponents == Opponents.Strangers && !row.AcceptsCredit(Of<Credit>().ScoreAt(now)))
+            throw CreateError(SearchObstacles.HasLittleCredit);
         if (mode == MatchModeType.LadderMatching)
         {
             var account = Of<Account>();
             if (LadderRequirements.CountMissingHeroes(account.unlockHero) > 0
                 || !LadderRequirements.CanPay(account.cash))
-                throw new CloudException((int)JoinFailure.InvalidOperation,
-                    "this player has too few heroes or tickets for the ladder");
+                throw CreateError(SearchObstacles.IsNotReady);
         }
         Found[] friendRows = friends.Length == 0 ? [] : await ReadFriends();
         var statistics = Of<MatchStatistics>();
@@ -142,6 +142,8 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         return new(mode, teamRoom, friends, level, played, Of<PlayerRank>().level, Of<PlayerProfile>().score ?? 0,
             testersAndStreamers.anchors.Contains(accountId), testersAndStreamers.testUsers.Contains(accountId),
             newFriends, isLowPriority, isOwedBotMatch, row.IsRanked ? GetPersonalAddress(ipAddress) : "");
+
+        static CloudException CreateError(string obstacle) => new((int)JoinFailure.InvalidOperation, obstacle);
 
         async Task<Found[]> ReadFriends()
         {

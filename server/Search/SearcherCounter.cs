@@ -5,6 +5,7 @@ namespace Velmora.Server;
 
 /// <summary>Searches whose players may meet each other.</summary>
 /// <param name="IsLowPriority">whether they are for players who have recently spoiled matches</param>
+[GenerateSerializer, Immutable]
 readonly record struct SearchPool(MatchModeType Mode, bool IsLowPriority);
 
 /// <summary>
@@ -27,14 +28,15 @@ sealed class SearcherCounter
     /// </summary>
     public void Count(RoomSummary room, bool isNow)
     {
+        // The players of a search room are in their team rooms.
+        if (room.Search != null) return;
         int change = isNow ? 1 : -1;
         foreach (var seat in room.Seats)
         {
             if (seat.IsAway) continue;
             bool isOnlySeat = UpdateSeats(seat.User, null, isNow);
             if (isOnlySeat) PlayerCount += change;
-            // Players who only play with bots don't count, because they meet nobody.
-            if (room.Search is not { PlaysBotsOnly: false, Pool: var pool }) continue;
+            if (room.Pool is not { } pool) continue;
             bool isOnlySeatInPool = UpdateSeats(seat.User, pool, isNow);
             if (isOnlySeatInPool) CollectionsMarshal.GetValueRefOrAddDefault(searching, pool, out _) += change;
         }

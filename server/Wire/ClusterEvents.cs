@@ -2,6 +2,9 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
+/// <summary>The content of a message between the servers of a cluster.</summary>
+interface IClusterEvent;
+
 /// <summary>
 /// What the servers of a cluster tell each other about changes that have been stored. The sender gets its own news,
 /// too, and a single server gets only those.
@@ -18,7 +21,7 @@ sealed class ClusterEvents
 
     public void ReportMissed() => Missed?.Invoke();
 
-    public void Handle<T>(Action<T> listener)
+    public void Handle<T>(Action<T> listener) where T : IClusterEvent
     {
         string name = typeof(T).Name;
         listeners[name] = listeners.GetValueOrDefault(name) + (body => listener(CloudJson.Read<T>(body)));
@@ -31,7 +34,7 @@ sealed class ClusterEvents
     }
 
     /// <summary>Sends news when the change has been committed, and never if it fails.</summary>
-    public Task Publish<T>(UnitOfWork work, T news)
+    public Task Publish<T>(UnitOfWork work, T news) where T : IClusterEvent
     {
         string text = Text(news);
         work.AfterCommit(() =>
@@ -43,7 +46,7 @@ sealed class ClusterEvents
     }
 
     /// <summary>Sends a message to the other machines, at once.</summary>
-    public void SayElsewhere<T>(T message)
+    public void SayElsewhere<T>(T message) where T : IClusterEvent
     {
         if (Broadcast is { } broadcast) _ = broadcast(Text(message));
     }

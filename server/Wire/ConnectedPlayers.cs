@@ -6,8 +6,8 @@ namespace Velmora.Server;
 /// <summary>The players who are connected to this server, and notifications to players wherever they are.</summary>
 sealed class ConnectedPlayers
 {
-    sealed record PlayerNotification(string Account, Notification Notice);
-    sealed record PlayerRenamed(string Account, string Name);
+    sealed record PlayerNotification(string Account, Notification Notice) : IClusterEvent;
+    sealed record PlayerRenamed(string Account, string Name) : IClusterEvent;
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, ClientConnection>> connections = [];
 
@@ -113,11 +113,11 @@ sealed class ConnectedPlayers
     }
 
     /// <summary>Notifies a player when the change has been committed.</summary>
-    public Task Notify<T>(UnitOfWork work, string account, T notice) =>
+    public Task Notify<T>(UnitOfWork work, string account, T notice) where T : INotification =>
         Events.Publish(work, new PlayerNotification(account, new(typeof(T).Name, CloudJson.Write(notice))));
 
     /// <summary>Sends a notification to all devices of a player, at once.</summary>
-    public void Send<T>(string account, T notice)
+    public void Send<T>(string account, T notice) where T : INotification
     {
         var notification = new Notification(typeof(T).Name, CloudJson.Write(notice));
         Notify(account, notification);
@@ -125,7 +125,7 @@ sealed class ConnectedPlayers
     }
 
     /// <summary>Sends a notification to those of these players who are connected to this machine.</summary>
-    public void NotifyLocal<T>(string[] accounts, T notice)
+    public void NotifyLocal<T>(string[] accounts, T notice) where T : INotification
     {
         if (!accounts.Any(connections.ContainsKey)) return;
         Notify(accounts, new(typeof(T).Name, CloudJson.Write(notice)));

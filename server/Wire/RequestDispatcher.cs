@@ -140,7 +140,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
             if (wait > TimeSpan.Zero) await Task.Delay(wait);
             if (!quotas.IsWithinGuaranteedShare(Limits.Calls, client.Account))
                 await admissionQueue.WaitForTurn(client.Account ?? client.IpAddress);
-            isSearch = envelope.Name == nameof(FindRows);
+            isSearch = envelope.Name == nameof(GetPlayersRows);
             if (isSearch) await client.Search.WaitAsync();
             start = Stopwatch.GetTimestamp();
             var response = await reply(client, envelope);

@@ -41,9 +41,12 @@ public static unsafe class AIUtils
         return true;
     }
 
-    public static FpVec2 SpawnPoint(Frame frame, EntityRef hero) =>
-        frame.LanePaths.GetHeroSpawnPoint(frame.Get<CharacterData>(hero).TeamID,
-            (int)frame.Get<PlayerData>(hero).Index);
+    public static FpVec2 SpawnPoint(Frame frame, EntityRef hero)
+    {
+        int team = frame.Get<CharacterData>(hero).TeamID;
+        int index = (int)frame.Get<PlayerData>(hero).Index;
+        return frame.LanePaths.GetHeroSpawnPoint(team, index);
+    }
 
     /// <summary>
     /// Returns the direction of the path to a place, around all obstacles. Zero if the hero can't get any closer.
@@ -134,8 +137,11 @@ public static unsafe class AIUtils
         // A tower may deflect the step towards a team mate again.
         FpVec2? step = null;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, near, out var from)
-                && FpVec2.Dot(step ??= StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
+        {
+            if (!IsBeside(frame, hero, other, near, out var from)) continue;
+            step ??= StepOf(frame, hero, way);
+            if (FpVec2.Dot(step.Value, from) < -LeastStep) return FpVec2.Zero;
+        }
         return way;
     }
 
@@ -145,7 +151,8 @@ public static unsafe class AIUtils
         ref var mate = ref frame.Get<CharacterData>(other);
         from = frame.Get<Transform2D>(hero).Position - frame.Get<Transform2D>(other).Position;
         Fp distance = from.Length;
-        from = distance > 0 ? from.Normalized : new(0, hero.Index > other.Index ? 1 : -1);
+        if (distance > 0) from = from.Normalized;
+        else from = new(0, hero.Index > other.Index ? 1 : -1);
         return other != hero && mate.TeamID == frame.Get<CharacterData>(hero).TeamID && !mate.IsDead && distance < near;
     }
 
@@ -158,8 +165,11 @@ public static unsafe class AIUtils
     {
         if (!frame.Has<CharacterData>(hero) || !frame.Has<PlayerData>(hero)) return new(-15, 0);
         int team = frame.Get<CharacterData>(hero).TeamID;
-        FpVec2 home = SpawnPoint(frame, hero), second = TowerPoint(frame, team), first = second;
-        Fp toSecond = FpVec2.SqrDistance(home, second), toFirst = toSecond;
+        var home = SpawnPoint(frame, hero);
+        var second = TowerPoint(frame, team);
+        var first = second;
+        Fp toSecond = FpVec2.SqrDistance(home, second);
+        Fp toFirst = toSecond;
         foreach (var entity in frame.With<Transform2D, CharacterData, MinionAI>())
         {
             if (frame.Get<CharacterData>(entity).TeamID != team) continue;
@@ -231,13 +241,14 @@ public static unsafe class AIUtils
     /// </summary>
     public static AbilityType FindEscapeSkill(Frame frame, EntityRef hero)
     {
-        if (!frame.Has<CharacterData>(hero) || !frame.Has<Abilities>(hero)
-            || IsHelpless(frame.Get<CharacterData>(hero))) return AbilityType.None;
+        if (!frame.Has<CharacterData>(hero) || !frame.Has<Abilities>(hero)) return AbilityType.None;
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        if (IsHelpless(unit)) return AbilityType.None;
         for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++)
         {
             var ability = frame.Get<Abilities>(hero).GetAbility(frame, skill);
-            if (ability != null && (ability->Drift.Distance > 0 || ability->Drift.IsSnap || ability->IsJump)
-                && IsReady(*ability) && SkillLevel(frame.Get<CharacterData>(hero), skill) >= 1) return skill;
+            if (ability == null || !IsReady(*ability) || SkillLevel(unit, skill) < 1) continue;
+            if (ability->Drift.Distance > 0 || ability->Drift.IsSnap || ability->IsJump) return skill;
         }
         return AbilityType.None;
     }
@@ -275,15 +286,16 @@ public static unsafe class AIUtils
         var items = frame.Open(inventory->Items);
         foreach (int index in frame.Open(inventory->Preset))
         {
-            if (InventorySystem.IndexOf(items, index) >= 0
-                || InventorySystem.GetCommodityInfo(frame, index) is not { } wanted) continue;
+            if (InventorySystem.IndexOf(items, index) >= 0) continue;
+            if (InventorySystem.GetCommodityInfo(frame, index) is not { } wanted) continue;
             if (unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, wanted, false)) return index;
             foreach (int part in wanted.SynthesisIndexs)
-                if (part != 0 && InventorySystem.IndexOf(items, part) < 0
-                    && InventorySystem.GetCommodityInfo(frame, part) is { } info
-                    && unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, info, false)
-                    && frame.Random.Next(Fp.Zero, 1) < Fp.Half)
-                    return part;
+            {
+                if (part == 0 || InventorySystem.IndexOf(items, part) >= 0) continue;
+                if (InventorySystem.GetCommodityInfo(frame, part) is not { } info) continue;
+                if (unit->Coins < InventorySystem.GetSynthesisPrice(frame, hero, info, false)) continue;
+                if (frame.Random.Next(Fp.Zero, 1) < Fp.Half) return part;
+            }
             return -1;
         }
         return -1;

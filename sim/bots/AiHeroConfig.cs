@@ -4,8 +4,10 @@ namespace Velmora.Sim;
 
 public sealed partial class AiHeroConfig
 {
-    static readonly Hero Unknown = new() { DamageAttack = 150, DamageSkill1 = 200, DamageSkill2 = 350,
-        DamageSkill3 = 500 };
+    static readonly Hero Unknown = new()
+    {
+        DamageAttack = 150, DamageSkill1 = 200, DamageSkill2 = 350, DamageSkill3 = 500
+    };
 
     Dictionary<string, Hero>? byName;
 

@@ -20,10 +20,15 @@ public sealed partial class AIBlackboardInitializer
         BotSkill.Gentle => Gentle,
         _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,
         BotSkill.Strong => Strong,
-        BotSkill.ByRank => Ranked[Math.Clamp(config.MatchLevel, 1, Ranked.Length) - 1] is var step && isFoe
-            ? step.Foe : step.Friend,
+        BotSkill.ByRank => ForRank(config.MatchLevel, isFoe),
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
+
+    AssetRef<BotGraph> ForRank(int level, bool isFoe)
+    {
+        var (foe, friend) = Ranked[Math.Clamp(level, 1, Ranked.Length) - 1];
+        return isFoe ? foe : friend;
+    }
 
     /// <summary>
     /// Whether the player is new: in the first matches, or still on level 1, which ends with the first three wins in a
@@ -40,8 +45,8 @@ public static class BotBrain
     {
         if (!frame.Has<HFSMAgent>(hero) || !frame.Has<AiConfig>(hero)) return;
         if (frame.Assets.Find(frame.Get<AiConfig>(hero).BlackboardInitializer) is not { } start) return;
-        HFSM.Init(frame, hero, start.For(frame.Config, isFoe: !HasPlayers(frame,
-            frame.Get<CharacterData>(hero).TeamID)));
+        bool hasPlayers = HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID);
+        HFSM.Init(frame, hero, start.For(frame.Config, isFoe: !hasPlayers));
         SetDefendTime(frame, hero, 1);
     }
 

@@ -30,7 +30,9 @@ public sealed unsafe partial class AISystem
             int foes = 0;
             foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
                 if (IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != unit.TeamID) foes++;
-            if (foes > max) (max, center) = (foes, hero);
+            if (foes <= max) continue;
+            max = foes;
+            center = hero;
         }
         return max > 0;
     }
@@ -49,8 +51,8 @@ public sealed unsafe partial class AISystem
         Fp factor = frame.Random.Next(LeastFactor, MostFactor);
         if (frame.Has<Transform2D>(target))
         {
-            Fp distance = FpVec2.Distance(frame.Get<Transform2D>(hero).Position,
-                frame.Get<Transform2D>(target).Position);
+            var place = frame.Get<Transform2D>(hero).Position;
+            Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(target).Position);
             if (distance > Close) factor *= Close / distance;
         }
         foreach (var member in frame.Open(bot.GankTeam))
@@ -77,8 +79,8 @@ public sealed unsafe partial class AISystem
         int team = frame.Get<CharacterData>(hero).TeamID;
         var hits = Ability.Around(frame, hero, AIUtils.Sight);
         bool hasFoe = false;
-        foreach (ref readonly var hit in hits) hasFoe |= IsLivingHero(frame, hit.Entity, out var other)
-            && other->TeamID != team;
+        foreach (ref readonly var hit in hits)
+            hasFoe |= IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != team;
         if (!hasFoe || frame.Assets.Find(bot.AiHeroConfig) is not { } table) return;
 
         var friends = frame.Open(bot.GankTeam);
@@ -88,16 +90,18 @@ public sealed unsafe partial class AISystem
         {
             if (!IsLivingHero(frame, hit.Entity, out var unit)) continue;
             ref var health = ref unit->BaseStats.Health;
-            Fp worth = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: true) * Fp.SafeDiv(health.Value,
-                health.MaxValue);
+            Fp healthShare = Fp.SafeDiv(health.Value, health.MaxValue);
+            Fp worth = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: true) * healthShare;
             if (unit->TeamID == team)
             {
                 if (!bot.GankTeam.IsNone) friends.Add(hit.Entity);
                 ours += worth;
                 continue;
             }
-            if (health.Value < lowest) (lowest, target) = ((int)health.Value, hit.Entity);
             theirs += worth;
+            if (health.Value >= lowest) continue;
+            lowest = (int)health.Value;
+            target = hit.Entity;
         }
     }
 
@@ -113,16 +117,18 @@ public sealed unsafe partial class AISystem
             var hits = Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower) + 1);
             bool hasCover = false;
             foreach (ref readonly var hit in hits)
-                hasCover |= frame.Find<CharacterData>(hit.Entity) is var other && other != null
-                    && other->Type == UnitType.Minion
-                    && other->TeamID != unit.TeamID && !other->IsDead;
-
+                hasCover |= IsLivingOpponent(frame, unit, hit.Entity, UnitType.Minion);
             if (frame.Tick - unit.AttackingFrame < RecentAttack) Warn(frame, unit, unit.AttackingTarget);
             if (hasCover) continue;
             foreach (ref readonly var hit in hits)
-                if (frame.Find<CharacterData>(hit.Entity) is var hero && hero != null && hero->Type == UnitType.Hero
-                    && hero->TeamID != unit.TeamID && !hero->IsDead) Warn(frame, unit, hit.Entity);
+                if (IsLivingOpponent(frame, unit, hit.Entity, UnitType.Hero)) Warn(frame, unit, hit.Entity);
         }
+    }
+
+    static bool IsLivingOpponent(Frame frame, in CharacterData tower, EntityRef entity, UnitType type)
+    {
+        var unit = frame.Find<CharacterData>(entity);
+        return unit != null && unit->Type == type && unit->TeamID != tower.TeamID && !unit->IsDead;
     }
 
     /// <summary>Makes a bot avoid a tower, unless the tower is almost destroyed.</summary>

@@ -10,7 +10,7 @@ sealed class BotReader(DataFolder data)
 {
     static readonly Dictionary<string, Type> Leaves = typeof(BotReader).Assembly.GetTypes()
         .Where(t => !t.IsAbstract && (t.IsSubclassOf(typeof(BotAction)) || t.IsSubclassOf(typeof(BotDecision))))
-            .ToDictionary(t => t.Name);
+        .ToDictionary(t => t.Name);
 
     readonly DataNode file = data.Read("bots/bots.json");
 
@@ -23,8 +23,8 @@ sealed class BotReader(DataFolder data)
             data.Assets.Add(NameFor(role), new AIBlackboardInitializer
             {
                 Gentle = graphs["gentle"], Normal = graphs["normal"], Strong = graphs["strong"],
-                Ranked = [.. file["ranked"]!.Items.Select(step => (graphs[step["foes"]!.Text],
-                    graphs[step["friends"]!.Text]))],
+                Ranked = [.. file["ranked"]!.Items.Select(step =>
+                    (graphs[step["foes"]!.Text], graphs[step["friends"]!.Text]))],
             });
         }
     }
@@ -43,8 +43,9 @@ sealed class BotReader(DataFolder data)
         {
             if (name == null) return -1;
             int at = states.FindIndex(s => s.Name == name.Text);
-            if (at < 0) data.ReportError(name,
-                $"there is no state {name.Text}; choose one of {string.Join(", ", states.Select(s => s.Name))}");
+            if (at < 0)
+                data.ReportError(name, $"there is no state {name.Text}; "
+                    + $"choose one of {string.Join(", ", states.Select(s => s.Name))}");
             return Math.Max(at, 0);
         }
 
@@ -63,19 +64,25 @@ sealed class BotReader(DataFolder data)
             {
                 To = way["to"]?.Text == "back" ? -1 : Find(way["to"]), Event = heard, AfterKey = key,
                 After = after == null || key >= 0 ? 0 : Number(after, words),
-                If = [.. (way["if"]?.Items ?? []).Select(question =>
-                    question["not"] is { } not ? (Leaf<BotDecision>(not, words), true)
-                        : (Leaf<BotDecision>(question, words), false))],
+                If = [.. (way["if"]?.Items ?? []).Select(ConditionOf)],
             };
         }
 
-        return data.Assets.Add($"bots/{strength}/{role}", new BotGraph(
-            [.. states.Select(s => new BotGraph.State
-            {
-                Name = s.Name, Parent = Find(s.Value["in"]), Start = Find(s.Value["start"]),
-                Enter = Actions(s.Value["enter"], words), Do = Actions(s.Value["do"], words),
-                Transitions = [.. (s.Value["go"]?.Items ?? []).Where(IsFor).Select(WayOf)],
-            })], Find(file["start"]), events, keys));
+        (BotDecision, bool) ConditionOf(DataNode question)
+        {
+            var negated = question["not"];
+            return (Leaf<BotDecision>(negated ?? question, words), negated != null);
+        }
+
+        BotGraph.State StateOf((string Name, DataNode Value) state) => new()
+        {
+            Name = state.Name, Parent = Find(state.Value["in"]), Start = Find(state.Value["start"]),
+            Enter = Actions(state.Value["enter"], words), Do = Actions(state.Value["do"], words),
+            Transitions = [.. (state.Value["go"]?.Items ?? []).Where(IsFor).Select(WayOf)],
+        };
+
+        var graph = new BotGraph([.. states.Select(StateOf)], Find(file["start"]), events, keys);
+        return data.Assets.Add($"bots/{strength}/{role}", graph);
     }
 
     BotAction[] Actions(DataNode? list, Dictionary<string, Fp> words) =>
@@ -86,8 +93,11 @@ sealed class BotReader(DataFolder data)
     {
         string name = node.IsObject ? node.Fields[0].Name : node.Text;
         if (!Leaves.TryGetValue(name, out var type) || !type.IsSubclassOf(typeof(T)))
-            throw new DataException($"{node}: there is no {typeof(T).Name} {name}; choose one of "
-                + $"{string.Join(", ", Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name))}");
+        {
+            var known = Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name);
+            throw new DataException($"{node}: there is no {typeof(T).Name} {name}; "
+                + $"choose one of {string.Join(", ", known)}");
+        }
         object leaf = Activator.CreateInstance(type)!;
         if (leaf is CheckReactionTime look)
         {

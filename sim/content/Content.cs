@@ -26,10 +26,15 @@ public sealed unsafe partial class Content
     /// Hash of the rules and of all data that client and server share. Programs with the same fingerprint simulate a
     /// match identically. The prices of heroes are left out, because the server sends them.
     /// </summary>
-    public string Fingerprint => field ??= Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(
-        string.Join('\n', Texts([.. Files, .. priced]).OrderBy(static file => file.Key, StringComparer.Ordinal)
-            .Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(CodeFingerprint))
-                .ReplaceLineEndings("\n"))));
+    public string Fingerprint => field ??= ComputeFingerprint();
+
+    string ComputeFingerprint()
+    {
+        var files = Texts([.. Files, .. priced]).OrderBy(static file => file.Key, StringComparer.Ordinal);
+        var texts = files.Select(static file => file.Key + '\n' + Price().Replace(file.Value, ""));
+        string all = string.Join('\n', texts.Prepend(CodeFingerprint)).ReplaceLineEndings("\n");
+        return Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(all)));
+    }
 
     [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
 
@@ -38,8 +43,9 @@ public sealed unsafe partial class Content
         new StreamReader(typeof(Content).Assembly.GetManifestResourceStream("Rules")!).ReadToEnd().Trim();
 
     /// <summary>Reads the data folder next to the program or in a folder above it.</summary>
-    /// <exception cref="DataException">The data is invalid. The message has a line for each error, with file, line and
-    /// fix.</exception>
+    /// <exception cref="DataException">
+    /// The data is invalid. The message has a line for each error, with file, line and fix.
+    /// </exception>
     public static Content Load() => Load(DataFolder.Find());
 
     public static Content Load(string root) => Load(new DataFolder(root));
@@ -50,8 +56,8 @@ public sealed unsafe partial class Content
     static Content Load(DataFolder data)
     {
         var content = data.ReadAll() ? Read(data, out _) : null;
-        return content != null && data.Errors.Count == 0 ? content
-            : throw new DataException(string.Join('\n', data.Errors));
+        if (content == null || data.Errors.Count > 0) throw new DataException(string.Join('\n', data.Errors));
+        return content;
     }
 
     /// <summary>
@@ -85,8 +91,10 @@ public sealed unsafe partial class Content
         new NameReader(data).Read();
         heroes.ReadFirstMatches();
         heroes.Finish(40, (Fp)0.6, 4);
-        return new() { Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root,
-            Files = [.. data.RequestedFiles] };
+        return new()
+        {
+            Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root, Files = [.. data.RequestedFiles]
+        };
     }
 
     /// <summary>Sets the maximum of stats that have none to their initial value.</summary>
@@ -115,9 +123,11 @@ public sealed unsafe partial class Content
 
     /// <summary>Creates a match. It always has all slots, because bots take those without a player.</summary>
     /// <exception cref="InvalidDataException">The settings are invalid. The message says why in one line.</exception>
-    public MatchSetup NewMatch(RuntimeConfig config) =>
-        SettingsCheck.FindError(Assets, config) is { } fault ? throw new InvalidDataException(fault)
-        : new(new MatchRules(), Assets, config, Frame.MaxPlayers, config.Seed);
+    public MatchSetup NewMatch(RuntimeConfig config)
+    {
+        if (SettingsCheck.FindError(Assets, config) is { } fault) throw new InvalidDataException(fault);
+        return new(new MatchRules(), Assets, config, Frame.MaxPlayers, config.Seed);
+    }
 
     /// <inheritdoc cref="NewMatch(RuntimeConfig)"/>
     public MatchSetup NewMatch(byte[] settings) => NewMatch(RuntimeConfig.FromByteArray(settings));

@@ -37,7 +37,8 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
             for (var folder = new DirectoryInfo(start); folder != null; folder = folder.Parent)
                 if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json")))
                     return Path.Combine(folder.FullName, "data");
-        throw new DataException($"no data folder in {AppContext.BaseDirectory} or above it; copy the game's data there");
+        throw new DataException($"no data folder in {AppContext.BaseDirectory} or above it; "
+            + "copy the game's data there");
     }
 
     /// <param name="path">relative to the data folder, such as "heroes/order.json"</param>
@@ -51,8 +52,10 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     {
         if (files.TryGetValue(path, out var read)) return read;
         if (!IsThere(path)) throw new DataException($"data/{path}:1: the file is missing");
-        return files[path] = DataNode.Parse("data/" + path,
-            pack != null ? Encoding.UTF8.GetBytes(pack[path]) : File.ReadAllBytes(Path.Combine(Root, path)));
+        byte[] bytes = pack != null ? Encoding.UTF8.GetBytes(pack[path]) : File.ReadAllBytes(Path.Combine(Root, path));
+        var node = DataNode.Parse("data/" + path, bytes);
+        files[path] = node;
+        return node;
     }
 
     bool IsThere(string path) => pack?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
@@ -73,7 +76,9 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
 
     public bool Has(string path)
     {
-        return IsThere(path) && (used[path] = true);
+        if (!IsThere(path)) return false;
+        used[path] = true;
+        return true;
     }
 
     /// <summary>
@@ -108,16 +113,18 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
         return 0;
     }
 
-    static string Word(Type assetClass) =>
-        assetClass == typeof(EntityPrototype) ? "prototype"
-            : assetClass == typeof(AudioPlaybackData) ? "sound" : assetClass.Name;
+    static string Word(Type assetClass)
+    {
+        if (assetClass == typeof(EntityPrototype)) return "prototype";
+        return assetClass == typeof(AudioPlaybackData) ? "sound" : assetClass.Name;
+    }
 
     string Suggest(string name, Type assetClass)
     {
         string folder = name[..(name.LastIndexOf('/') + 1)];
-        var near = Assets.All<Asset>().Where(a => assetClass.IsInstanceOfType(a) && a.Name.StartsWith(folder))
-            .Select(a => a.Name[folder.Length..]).Order()
-            .ToArray();
+        string[] near = [.. Assets.All<Asset>()
+            .Where(a => assetClass.IsInstanceOfType(a) && a.Name.StartsWith(folder))
+            .Select(a => a.Name[folder.Length..]).Order()];
         return near.Length == 0 ? "" : $"; {folder} has {string.Join(", ", near)}";
     }
 }

@@ -27,8 +27,10 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         foreach (var (name, value) in data.Read("equipment/skills.json").Fields)
         {
             if (!Enum.TryParse<EquipSkillName>(name, out var number))
-                data.ReportError(value, $"there is no rule called {name}; choose one of {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
-            var skill = skills[name] = AssetFill.Into(data, new Skill(), value);
+                data.ReportError(value, $"there is no rule called {name}; "
+                    + $"choose one of {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
+            var skill = AssetFill.Into(data, new Skill(), value);
+            skills[name] = skill;
             // Skills with the same passive share an ID, as only one of them works.
             ids.TryAdd(skill.Passive, (int)number);
         }
@@ -46,18 +48,23 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
                     data.ReportError(amount, $"\"{stat}\": {amount.Text} must be a stat with a number; "
                         + $"stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
             foreach (var name in value["EquipSkills"]?.Items ?? [])
+            {
                 if (!skills.TryGetValue(name.Text, out var skill))
+                {
                     data.ReportError(name,
                         $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
-                else if (Enum.TryParse<EquipSkillName>(name.Text, out var rule))
-                    info.EquipSkills.Add(new()
-                    {
-                        SkillId = ids[skill.Passive], IsUnique = true, IsSmallPieces = value["IsSmallPieces"] != null,
-                        EquipSkillName = rule, Cd = new() { Cooldown = skill.Cooldown },
-                        TriggerType = EquipSkillTriggerType.Passive, Projectiles = skill.Projectiles,
-                    });
-            info.Detailed = Describe(info,
-                value["EquipSkills"]?.Items.Select(s => skills.GetValueOrDefault(s.Text)?.Passive) ?? []);
+                    continue;
+                }
+                if (!Enum.TryParse<EquipSkillName>(name.Text, out var rule)) continue;
+                info.EquipSkills.Add(new()
+                {
+                    SkillId = ids[skill.Passive], IsUnique = true, IsSmallPieces = value["IsSmallPieces"] != null,
+                    EquipSkillName = rule, Cd = new() { Cooldown = skill.Cooldown },
+                    TriggerType = EquipSkillTriggerType.Passive, Projectiles = skill.Projectiles,
+                });
+            }
+            var passives = value["EquipSkills"]?.Items.Select(s => skills.GetValueOrDefault(s.Text)?.Passive);
+            info.Detailed = Describe(info, passives ?? []);
             shop.ShopInfos.Add(new(info.Id));
         }
         ReadHeirlooms();
@@ -116,11 +123,19 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
                 Title = value["Name"]?.Text ?? "",
             });
             foreach (var (name, numbers) in value["AttributeInfos"]?.Fields ?? [])
-                if (Enum.TryParse<AttributeType>(name, out var type)
-                    && numbers.Items is [{ IsNumber: true } first, { IsNumber: true } growth])
-                    piece.AttributeInfos.Add(new() { Type = type, Value = Fp.Parse(first.Text),
-                        GrowthValue = Fp.Parse(growth.Text) });
-                else data.ReportError(numbers, $"\"{name}\" must be one of {string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
+            {
+                if (!Enum.TryParse<AttributeType>(name, out var type)
+                    || numbers.Items is not [{ IsNumber: true } first, { IsNumber: true } growth])
+                {
+                    data.ReportError(numbers, $"\"{name}\" must be one of "
+                        + $"{string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
+                    continue;
+                }
+                piece.AttributeInfos.Add(new()
+                {
+                    Type = type, Value = Fp.Parse(first.Text), GrowthValue = Fp.Parse(growth.Text)
+                });
+            }
             all.InheritInfos.Add(new(piece.Id));
         }
     }

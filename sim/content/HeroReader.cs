@@ -23,8 +23,9 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             var file = data.Read(folder + "/hero.json");
             var hero = data.Assets.Add(folder + "/info", new HeroInfo { Index = heroes.Count, Folder = name.Text });
             AssetFill.Into(data, hero, file, "Hero", "Objects");
-            hero.Player = new(data.Assets.Add(folder + "/player",
-                new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName }).Id);
+            var player = data.Assets.Add(folder + "/player",
+                new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName });
+            hero.Player = new(player.Id);
             heroes.Add((hero, file));
             if (file["Hero"] is not { } unit)
                 data.ReportError(file, "a hero file needs \"Hero\": { … }, the hero's prototype");
@@ -45,9 +46,11 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
     public void ReadFirstMatches()
     {
         var file = data.Read(FirstMatches.File + ".json");
-        var first = data.Assets.Add(FirstMatches.File,
-            new FirstMatches { Learner = One("Learner"), Opponent = One("Opponent"), Friends = Some("Friends"),
-                Foes = Some("Foes"), Later = Some("Later"), NotDrawn = Some("NotDrawn") });
+        var first = data.Assets.Add(FirstMatches.File, new FirstMatches
+        {
+            Learner = One("Learner"), Opponent = One("Opponent"), Friends = Some("Friends"), Foes = Some("Foes"),
+            Later = Some("Later"), NotDrawn = Some("NotDrawn")
+        });
         foreach (var hero in Heroes) hero.IsDrawn = first.IsDrawn(hero.Index);
 
         int One(string name) => file[name] is { } one ? NumberOf(one) : Missing(name);
@@ -76,15 +79,17 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             foreach (var id in hero.Skins.Select(skin => skin.Prototype).Prepend(hero.Prototype))
             {
                 if (data.Assets.Find(id) is not { } prototype) continue;
-                if (prototype.Find<CharacterData>() is var unit && unit != null) unit->AssetRefPrototype = id;
-                if (prototype.Find<PlayerData>() is var player && player != null) player->Info = hero.Player;
-                if (prototype.Find<AiConfig>() is var bot && bot != null)
-                {
-                    bot->AiHeroConfig = new(damages.Id);
-                    bot->GankTime = gankTime;
-                    bot->GankTimed = firstGank + gankStep * hero.Index;
-                    bot->BlackboardInitializer = new(AssetId.Of(BotReader.NameFor(hero.Role.ToString().TrimEnd('s'))));
-                }
+                var unit = prototype.Find<CharacterData>();
+                if (unit != null) unit->AssetRefPrototype = id;
+                var player = prototype.Find<PlayerData>();
+                if (player != null) player->Info = hero.Player;
+                var bot = prototype.Find<AiConfig>();
+                if (bot == null) continue;
+                string role = hero.Role.ToString().TrimEnd('s');
+                bot->AiHeroConfig = new(damages.Id);
+                bot->GankTime = gankTime;
+                bot->GankTimed = firstGank + gankStep * hero.Index;
+                bot->BlackboardInitializer = new(AssetId.Of(BotReader.NameFor(role)));
             }
             for (int i = 0; i < Math.Min(3, hero.Skills.Length); i++)
                 Show(hero, hero.Skills[i], AbilityType.Skill_1 + i, file["Skills"]!.Items[i]);
@@ -99,12 +104,14 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
 
     void Show(HeroInfo hero, SkillInfo skill, AbilityType type, DataNode at)
     {
-        if (data.Assets.Find(hero.Prototype) is not { } unit
-            || unit.Find<Abilities>() is var abilities && abilities == null) return;
+        if (data.Assets.Find(hero.Prototype) is not { } unit) return;
+        var abilities = unit.Find<Abilities>();
+        if (abilities == null) return;
         foreach (ref var ability in unit.Open(abilities->Abilitys))
         {
             if (ability.Type != type) continue;
-            (skill.Cd, skill.CdAddPerLevel) = (ability.TimeControl.Cooldown, ability.TimeControl.AddPerLevel);
+            skill.Cd = ability.TimeControl.Cooldown;
+            skill.CdAddPerLevel = ability.TimeControl.AddPerLevel;
             var thing = skill.Number.Length > 0
                 ? new(data.Resolve(skill.Number, typeof(EntityPrototype), at["Number"]!)) : ability.ProjectilePrototype;
             if (data.Assets.Find(thing) is { } shown && !FindNumber(shown, skill))
@@ -138,17 +145,25 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             }
             first = stats;
             bool isPercent = FpMath.Abs(stats.Value) <= 1;
-            (skill.Value, skill.AddPerLevel) = (Shown(stats.Value, isPercent), Shown(stats.AddPerLevel, isPercent));
-            (skill.AttributeBonusType, skill.AttributeBonusValue, skill.AttributeBonusValue2) =
-                stats.AttributeBonus.Field switch
+            skill.Value = Shown(stats.Value, isPercent);
+            skill.AddPerLevel = Shown(stats.AddPerLevel, isPercent);
+            ref var bonus = ref stats.AttributeBonus;
+            skill.AttributeBonusType = bonus.Field switch
             {
-                AttributeBonus.PHYSICAL => (AttributeBonusType.Physical, stats.AttributeBonus.Physical.Value, Fp.Zero),
-                AttributeBonus.MAGIC => (AttributeBonusType.Magic, stats.AttributeBonus.Magic.Value, Fp.Zero),
-                AttributeBonus.PHYSICALMAGIC =>
-                    (AttributeBonusType.PhysicalMagic, stats.AttributeBonus.PhysicalMagic.PhysicalValue,
-                        stats.AttributeBonus.PhysicalMagic.MagicValue),
-                _ => default,
+                AttributeBonus.PHYSICAL => AttributeBonusType.Physical,
+                AttributeBonus.MAGIC => AttributeBonusType.Magic,
+                AttributeBonus.PHYSICALMAGIC => AttributeBonusType.PhysicalMagic,
+                _ => AttributeBonusType.None,
             };
+            skill.AttributeBonusValue = bonus.Field switch
+            {
+                AttributeBonus.PHYSICAL => bonus.Physical.Value,
+                AttributeBonus.MAGIC => bonus.Magic.Value,
+                AttributeBonus.PHYSICALMAGIC => bonus.PhysicalMagic.PhysicalValue,
+                _ => 0,
+            };
+            skill.AttributeBonusValue2 =
+                bonus.Field == AttributeBonus.PHYSICALMAGIC ? bonus.PhysicalMagic.MagicValue : 0;
         }
         return first != null;
     }

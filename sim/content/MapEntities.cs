@@ -22,17 +22,22 @@ public sealed unsafe partial class LanePaths
         foreach (ref readonly var place in Entities.AsSpan())
         {
             var entity = frame.Create(place.Prototype);
-            if (frame.Find<Transform2D>(entity) is var body && body != null)
+            var body = frame.Find<Transform2D>(entity);
+            if (body != null)
             {
                 body->Position = place.Position;
                 body->Rotation = place.Rotation;
             }
-            if (frame.Find<CharacterData>(entity) is var unit && unit != null && unit->TeamID >= 0)
-                unit->TeamID = place.Team;
-            if (frame.Find<Fruit>(entity) is var fruit && fruit != null) fruit->TeamID = place.Team;
-            if (frame.Find<ItemData>(entity) is var item && item != null) item->TeamID = place.Team;
-            if (frame.Find<Spawner>(entity) is var nest && nest != null && !nest->SpawnsCreatures)
-                (nest->TeamID, nest->Target) = (place.Team, Sides[place.Team].Targets(nest->LaneType)[0]);
+            var unit = frame.Find<CharacterData>(entity);
+            if (unit != null && unit->TeamID >= 0) unit->TeamID = place.Team;
+            var fruit = frame.Find<Fruit>(entity);
+            if (fruit != null) fruit->TeamID = place.Team;
+            var item = frame.Find<ItemData>(entity);
+            if (item != null) item->TeamID = place.Team;
+            var nest = frame.Find<Spawner>(entity);
+            if (nest == null || nest->SpawnsCreatures) continue;
+            nest->TeamID = place.Team;
+            nest->Target = Sides[place.Team].Targets(nest->LaneType)[0];
         }
     }
 }

@@ -45,9 +45,10 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     (GroundData, Walls, NavPolygons, int[]) ReadGround()
     {
         var half = AssetFill.Into(data, new GroundData(), file, "Name", "Lanes", "Side", "Entities", "View");
-        var blocks = half.Blocks.Values.SelectMany(b => b);
-        return (half, new([[.. half.Edge, .. half.Mirror(half.Edge).Reverse()], .. blocks,
-            .. blocks.Select(half.Mirror)]), ReadWays(half), ReadLayers(half));
+        FpVec2[] edge = [.. half.Edge, .. half.Mirror(half.Edge).Reverse()];
+        FpVec2[][] blocks = [.. half.Blocks.Values.SelectMany(b => b)];
+        var walls = new Walls([edge, .. blocks, .. blocks.Select(half.Mirror)]);
+        return (half, walls, ReadWays(half), ReadLayers(half));
     }
 
     public void Read()
@@ -57,8 +58,8 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         var lanes = data.Assets.Add("map/lanes", new LanePaths());
         if (file["Lanes"] is { } written) AssetFill.Into(data, lanes, written);
         lanes.Sides = [left, Mirror(half, left)];
-        lanes.Entities = [.. file["Entities"]?.Fields.SelectMany(kind =>
-            kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []];
+        var kinds = file["Entities"]?.Fields ?? [];
+        lanes.Entities = [.. kinds.SelectMany(kind => kind.Value.Items.SelectMany(at => Place(half, kind.Name, at)))];
         var view = data.Assets.Add(View, new MapLook { Middle = half.MirrorX.ToFloat() });
         if (file["View"] is { } shown) AssetFill.Into(data, view, shown);
         data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ways = ways, Meets = meets });
@@ -88,11 +89,12 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     static NavPolygons ReadWays(GroundData half)
     {
         var ways = half.Ways;
-        var polygons = ways.Polygons.Select(corners => (corners, Gate: 0))
-            .Concat(ways.Gates.SelectMany(gate =>
-                gate.Value.Select(corners => (corners, Gate: (int)Enum.Parse<MovableType>(gate.Key)))))
-            .Concat(ways.Lanes.SelectMany(lane => lane.Value.Select(corners =>
-                (corners, Gate: LanePaths.RegionOf(Enum.Parse<LaneType>(lane.Key)))))).ToArray();
+        var open = ways.Polygons.Select(corners => (corners, Gate: 0));
+        var gates = ways.Gates.SelectMany(gate =>
+            gate.Value.Select(corners => (corners, Gate: (int)Enum.Parse<MovableType>(gate.Key))));
+        var lanes = ways.Lanes.SelectMany(lane =>
+            lane.Value.Select(corners => (corners, Gate: LanePaths.RegionOf(Enum.Parse<LaneType>(lane.Key)))));
+        var polygons = open.Concat(gates).Concat(lanes).ToArray();
         int count = ways.Vertices.Length;
         return new(half.WithMirror(ways.Vertices),
             [.. polygons.SelectMany(p => new[] { p.corners, [.. p.corners.Select(v => v + count)] })],

@@ -31,7 +31,12 @@ public sealed unsafe partial class LobbySystem
     static void NextStep(Frame frame, int done)
     {
         ref var global = ref frame.Global;
-        if (done is 1 or 3 or 5) global.BanPickStep = done == 1 ? 2 : done == 3 ? 3 : 4;
+        switch (done)
+        {
+            case 1: global.BanPickStep = 2; break;
+            case 3: global.BanPickStep = 3; break;
+            case 5: global.BanPickStep = 4; break;
+        }
         global.BanPickTime = StepTime;
         BanPick(frame);
     }
@@ -49,8 +54,8 @@ public sealed unsafe partial class LobbySystem
         int place = 0;
         for (int other = 0; other < slot; other++)
             if (frame.GetPlayerData(other) is { } friend && friend.TeamID == 0 == isLeft) place++;
-        bool isTurn = ((int)frame.Global.BanPickStep, isLeft,
-            place) is (1, true, 0) or (2, false, 0 or 1) or (3, true, 1 or 2) or (4, false, 2)
+        var turn = ((int)frame.Global.BanPickStep, isLeft, place);
+        bool isTurn = turn is (1, true, 0) or (2, false, 0 or 1) or (3, true, 1 or 2) or (4, false, 2)
             && !frame.Open(frame.Global.CompleteBanPickPlayer).Contains(slot);
         return player with { IsBanPick = isTurn, BanPickTime = isTurn ? frame.Global.BanPickTime : 0 };
     }
@@ -63,9 +68,9 @@ public sealed unsafe partial class LobbySystem
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
         player = WithTurn(frame, slot, player);
         bool isFree = !before.Lock && player.IsBanPick && !IsTaken(frame, slot, player.TeamID, player.HeroIndex);
-        return isFree || before.Lock && player.HeroIndex == before.HeroIndex
-            ? player with { Lock = player.Lock || before.Lock }
-            : KeepsHero(player, before);
+        bool isUnchanged = before.Lock && player.HeroIndex == before.HeroIndex;
+        if (!isFree && !isUnchanged) return KeepsHero(player, before);
+        return player with { Lock = player.Lock || before.Lock };
     }
 
     /// <summary>
@@ -80,9 +85,10 @@ public sealed unsafe partial class LobbySystem
             Span<int> pool = stackalloc int[MostHeroes];
             int count = 0;
             var seats = frame.Open(global.CallbackPlayers);
-            if (seats.Find(slot) is var own && own != null)
+            var own = seats.Find(slot);
+            if (own != null)
                 foreach (int owned in frame.Open(own->UnLockHero))
-                    if (count < MostHeroes) pool[count++] = owned;
+                    if (count < MostHeroes) Add(pool, ref count, owned);
             foreach (ref var seat in seats) Take(pool, ref count, seat.Value.HeroIndex);
             foreach (int given in frame.Open(global.HelpSelectedHeroIndexes)) Take(pool, ref count, given);
             if (count == 0)

@@ -26,9 +26,9 @@ public sealed partial class LobbySystem
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
         bool isLate = before.HeroIndex >= 0 && (before.Lock || frame.Global.Status == GamePlayStatus.Prepare);
-        return before.HeroIndex != player.HeroIndex
-            && (isLate || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex))
-            ? KeepsHero(player, before) : player;
+        if (before.HeroIndex == player.HeroIndex) return player;
+        bool isRejected = isLate || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex);
+        return isRejected ? KeepsHero(player, before) : player;
     }
 
     /// <summary>
@@ -40,8 +40,11 @@ public sealed partial class LobbySystem
     public static bool IsTaken(Frame frame, int slot, int team, int hero)
     {
         for (int other = 0; other < frame.PlayerCount; other++)
-            if (other != slot && frame.GetPlayerData(other) is { HeroIndex: >= 0 } player && player.HeroIndex == hero
-                && (player.TeamID == team || frame.Global.isBanPick && player.Lock)) return true;
+        {
+            if (other == slot || frame.GetPlayerData(other) is not { HeroIndex: >= 0 } player) continue;
+            bool isBinding = player.TeamID == team || frame.Global.isBanPick && player.Lock;
+            if (player.HeroIndex == hero && isBinding) return true;
+        }
         return false;
     }
 
@@ -53,11 +56,14 @@ public sealed partial class LobbySystem
         IsConfirmStartGame = player.IsConfirmStartGame, IsBanPick = player.IsBanPick, BanPickTime = player.BanPickTime
     };
 
-    static RuntimePlayer WithHero(Frame frame, RuntimePlayer player, int hero) =>
-        !IsHero(frame, hero) ? player : player with
+    static RuntimePlayer WithHero(Frame frame, RuntimePlayer player, int hero)
     {
-        HeroIndex = hero, HeroName = frame.Config.BotName[hero], HeroPrototype = frame.Config.BotPrototypes[hero],
-    };
+        if (!IsHero(frame, hero)) return player;
+        return player with
+        {
+            HeroIndex = hero, HeroName = frame.Config.BotName[hero], HeroPrototype = frame.Config.BotPrototypes[hero],
+        };
+    }
 
     static void GiveHero(Frame frame, ref RuntimePlayerData seat, int hero)
     {
@@ -85,9 +91,10 @@ public sealed partial class LobbySystem
 
     static int GeneralPool(Frame frame, Span<int> pool, bool withAll)
     {
-        var (count, first) = (0, FirstMatches.Of(frame));
+        int count = 0;
+        var first = FirstMatches.Of(frame);
         for (int hero = 0; hero < Math.Min(frame.Config.BotPrototypes.Length, pool.Length); hero++)
-            if (withAll || first.IsDrawn(hero)) pool[count++] = hero;
+            if (withAll || first.IsDrawn(hero)) Add(pool, ref count, hero);
         return count;
     }
 
@@ -95,6 +102,12 @@ public sealed partial class LobbySystem
     {
         heroes.CopyTo(pool);
         return heroes.Length;
+    }
+
+    static void Add(Span<int> pool, ref int count, int hero)
+    {
+        pool[count] = hero;
+        count++;
     }
 
     static void Take(Span<int> pool, ref int count, int hero)
@@ -132,7 +145,7 @@ public sealed partial class LobbySystem
         Span<int> own = stackalloc int[MostHeroes];
         int owned = 0;
         foreach (int hero in pool[..count])
-            if (player.UnLockHero?.Contains(hero) == true) own[owned++] = hero;
+            if (player.UnLockHero?.Contains(hero) == true) Add(own, ref owned, hero);
         if (owned == 0) return Draw(frame, pool, ref count);
         int drawn = Draw(frame, own, ref owned);
         Take(pool, ref count, drawn);
@@ -144,7 +157,11 @@ public sealed partial class LobbySystem
     static void SetAiPlayer(Frame frame)
     {
         ref var global = ref frame.Global;
-        for (int i = 0; i < 3; i++) global.BotHeroes(0)[i] = global.BotHeroes(1)[i] = -1;
+        for (int i = 0; i < 3; i++)
+        {
+            global.BotHeroes(0)[i] = -1;
+            global.BotHeroes(1)[i] = -1;
+        }
         frame.Scratch.UsedNames.Clear();
         for (int team = 0; team < 2; team++)
         {
@@ -153,8 +170,10 @@ public sealed partial class LobbySystem
                 if (frame.GetPlayerData(slot)?.TeamID == team) people++;
             var seats = frame.Open(global.Bots(team));
             for (; people < Math.Min(frame.Config.TeamSize, 3); people++)
-                seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId,
-                    Nickname = QString64.Cut(AIUserData.GetNick(frame)) });
+            {
+                var name = QString64.Cut(AIUserData.GetNick(frame));
+                seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId, Nickname = name });
+            }
         }
     }
 
@@ -165,10 +184,11 @@ public sealed partial class LobbySystem
         var first = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MostHeroes];
         bool matched = config.Mode is { Bots: BotSkill.ByLevel, Opponents: not Opponents.Guests };
-        int count = matched && config.TotalField < FirstMatches.Count
-            ? Fill(pool, team == 0 ? first.Friends : first.Foes)
-            : matched && config.MatchLevel == 2 ? Fill(pool, first.Later)
-            : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
+        int count;
+        if (matched && config.TotalField < FirstMatches.Count)
+            count = Fill(pool, team == 0 ? first.Friends : first.Foes);
+        else if (matched && config.MatchLevel == 2) count = Fill(pool, first.Later);
+        else count = GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
         count = LeaveFree(frame, pool, count);
         if ((uint)position > 2) return;
         ref bool isLocked = ref global.BotLocks(team)[position];
@@ -192,8 +212,10 @@ public sealed partial class LobbySystem
         {
             if (bot.HeroIndex == player.HeroIndex)
             {
-                bot.HeroIndex = frame.Global.BotHeroes(player.TeamID)[position] = -1;
-                bot.Lock = frame.Global.BotLocks(player.TeamID)[position] = false;
+                bot.HeroIndex = -1;
+                bot.Lock = false;
+                frame.Global.BotHeroes(player.TeamID)[position] = -1;
+                frame.Global.BotLocks(player.TeamID)[position] = false;
             }
             position++;
         }
@@ -241,7 +263,8 @@ public sealed partial class LobbySystem
     static void DetectPlayerHeroes(Frame frame)
     {
         ref var global = ref frame.Global;
-        var (config, first) = (frame.Config, FirstMatches.Of(frame));
+        var config = frame.Config;
+        var first = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MostHeroes], easy = stackalloc int[MostHeroes];
         bool isMatched = config.MatchModeType == MatchModeType.Matching;
         bool areBeginners = isMatched && config.TotalField == 0;
@@ -252,17 +275,25 @@ public sealed partial class LobbySystem
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
-            bool hasChosen = player.HeroIndex != -1;
-            frame.SetPlayerData(slot, hasChosen ? player with { Lock = true }
-                : WithHero(frame, player, DrawOwn(frame, player, pool, ref count)));
+            if (player.HeroIndex != -1)
+            {
+                frame.SetPlayerData(slot, player with { Lock = true });
+                continue;
+            }
+            int hero = DrawOwn(frame, player, pool, ref count);
+            frame.SetPlayerData(slot, WithHero(frame, player, hero));
         }
 
         for (int team = 0; team < Globals.Teams; team++)
         {
-            int easyCount = LeaveFree(frame, easy, Fill(easy, team == 0 ? first.Friends : first.Foes), team);
+            int easyCount = Fill(easy, team == 0 ? first.Friends : first.Foes);
+            easyCount = LeaveFree(frame, easy, easyCount, team);
             foreach (ref var bot in frame.Open(global.Bots(team)))
-                if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, easy, ref easyCount)
-                    : Draw(frame, pool, ref count));
+            {
+                if (bot.HeroIndex != -1) continue;
+                int hero = areBeginners ? Draw(frame, easy, ref easyCount) : Draw(frame, pool, ref count);
+                GiveHero(frame, ref bot, hero);
+            }
         }
     }
 
@@ -273,15 +304,16 @@ public sealed partial class LobbySystem
     {
         if (!frame.Config.IsClone) return;
         Span<int> all = stackalloc int[MostHeroes], choices = stackalloc int[2 * Frame.MaxPlayers];
-        int count = GeneralPool(frame, all, withAll: true), count0 = 0, count1 = 0;
+        int count = GeneralPool(frame, all, withAll: true);
+        int count0 = 0, count1 = 0;
         var team0 = choices[..Frame.MaxPlayers];
         var team1 = choices[Frame.MaxPlayers..];
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
             int hero = player.HeroIndex != -1 ? player.HeroIndex : all[frame.Random.Next(0, count)];
-            if (player.TeamID == 0) team0[count0++] = hero;
-            else team1[count1++] = hero;
+            if (player.TeamID == 0) Add(team0, ref count0, hero);
+            else Add(team1, ref count1, hero);
         }
         Decide(frame, 0, team0[..count0]);
         Decide(frame, 1, team1[..count1]);

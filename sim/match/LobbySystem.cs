@@ -21,7 +21,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         frame.Disable<GameplaySystems>();
         frame.Disable<GameControlSystem>();
         frame.Disable<NavigationSystem>();
-        global.Towers(0) = global.Towers(1) = frame.LanePaths.TowerCount;
+        global.Towers(0) = frame.LanePaths.TowerCount;
+        global.Towers(1) = frame.LanePaths.TowerCount;
         global.ChangeAiHeroSelectRandomTime = frame.Random.Next((Fp)1.5, 3);
         for (int team = 0; team < Globals.Teams; team++) global.Bots(team) = frame.NewList<RuntimePlayerData>();
         global.CompleteBanPickPlayer = frame.NewList<int>();
@@ -69,8 +70,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             EnterPrepare(frame);
         }
         if (global.GameTime >= TutorialTime && frame.IsTutorial) SetUpTutorial(frame);
-        if (config.IsClone && config.LobbyTime - global.GameTime is var left && left > 0 && left <= frame.DeltaTime)
-            ConfirmCloneHeroes(frame);
+        Fp left = config.LobbyTime - global.GameTime;
+        if (config.IsClone && left > 0 && left <= frame.DeltaTime) ConfirmCloneHeroes(frame);
         if (!config.IsFillAi || global.GameTime <= BotFillTime) return;
         if (global.GameTime <= BotFillTime + frame.DeltaTime) SetAiPlayer(frame);
         else if (global.Status == GamePlayStatus.Lobby && global.ChangeAiHeroSelectRandomTime != 0)
@@ -143,9 +144,12 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         foreach (var entity in frame.With<TowerData, CharacterData>().Visible())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
-            unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue = unit.TeamID == 0 ? 1_000_000 : 1000;
+            Fp health = unit.TeamID == 0 ? 1_000_000 : 1000;
+            unit.BaseStats.Health.Value = health;
+            unit.BaseStats.Health.MaxValue = health;
             // Less than usual, because the player attacks alone.
-            unit.BaseStats.PhysicalResistance.Value = unit.BaseStats.MagicResistance.Value = 900;
+            unit.BaseStats.PhysicalResistance.Value = 900;
+            unit.BaseStats.MagicResistance.Value = 900;
         }
     }
 
@@ -157,14 +161,18 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             return;
         }
         ref var global = ref frame.Global;
-        Fp period = global.ChangeAiHeroSelectRandomTime, time = global.GameTime;
+        Fp period = global.ChangeAiHeroSelectRandomTime;
+        Fp time = global.GameTime;
         Fp point = 2 + FpMath.Floor((time - 2) / period) * period;
         if (point >= time || time > point + frame.DeltaTime) return;
 
-        int bots0 = frame.Open(global.Bots(0)).Count, bots1 = frame.Open(global.Bots(1)).Count;
+        int bots0 = frame.Open(global.Bots(0)).Count;
+        int bots1 = frame.Open(global.Bots(1)).Count;
         bool changes = bots0 + bots1 > 0;
-        int team = bots0 > 0 && bots1 > 0 ? frame.Random.Next(0, 2) : bots0 > 0 ? 0 : 1;
-        int index = changes ? frame.Random.Next(0, team == 0 ? bots0 : bots1) : 0;
+        int team = bots0 > 0 ? 0 : 1;
+        if (bots0 > 0 && bots1 > 0) team = frame.Random.Next(0, 2);
+        int bots = team == 0 ? bots0 : bots1;
+        int index = changes ? frame.Random.Next(0, bots) : 0;
         bool isFixed = frame.Random.Next(Fp.Zero, 1) < Fp.SafeDiv(time, frame.Config.LobbyTime);
         if (changes) ChangeAIHeroSelect(frame, team, index, isFixed);
     }
@@ -195,8 +203,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
                 player = player with
                 {
                     Lock = true, HeroIndex = choice.HeroIndex, BanPickTime = choice.BanPickTime,
-                    IsBanPick = choice.IsBanPick,
-                    HeroPrototype = choice.HeroPrototype,
+                    IsBanPick = choice.IsBanPick, HeroPrototype = choice.HeroPrototype,
                 };
             frame.SetPlayerData(slot, player);
             return;

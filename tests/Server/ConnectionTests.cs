@@ -43,8 +43,8 @@ public sealed class ConnectionTests
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
         for (int i = 0; i < 20; i++)
-            await mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
-        Assert.Equal(20, await mimi.Request(new CountRows(new(PlayerMail.Class))));
+            await mimi.Request(new BuyInTestShop(Products.Store[0].Key));
+        Assert.Equal(20, (await mimi.Request(new ListUndeliveredPurchases())).Length);
     }
 
     /// <summary>
@@ -108,14 +108,14 @@ public sealed class ConnectionTests
             RequestTimeout = Wait.Timeout,
             Interceptor = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(FindRows)) await isBought.Task;
+                if (envelope.Name == nameof(GetPlayersRows)) await isBought.Task;
                 return await send();
             }
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
         var list = Enumerable.Range(0, 100).Select(i =>
-            mimi.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", $"{i}")))).ToArray();
-        await mimi.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
+            mimi.Request(new GetPlayersRows(PlayerSettings.Class, $"{i}"))).ToArray();
+        await mimi.Request(new BuyInTestShop(Products.Store[0].Key));
         isBought.SetResult();
         await Task.WhenAll(list);
     }
@@ -130,7 +130,7 @@ public sealed class ConnectionTests
             RequestTimeout = TimeSpan.FromSeconds(4),
             Interceptor = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(SaveRows)) Interlocked.Increment(ref asked);
+                if (envelope.Name == nameof(BuyInTestShop)) Interlocked.Increment(ref asked);
                 var response = await send();
                 return isSilent ? throw new IOException("the response is lost") : response;
             }
@@ -142,23 +142,23 @@ public sealed class ConnectionTests
             return mimi.SignedIn != null;
         });
         isSilent = true;
-        var purchase = mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+        var purchase = mimi.Request(new BuyInTestShop(Products.Store[0].Key));
         Assert.Equal(CloudError.NoResponse,
-            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))))).Code);
+            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)))).Code);
         int given = Volatile.Read(ref asked);
         await Wait.Until(() => Volatile.Read(ref asked) > given + 1);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
-        Assert.NotNull((await purchase)[0]);
+        Assert.NotEmpty(await purchase);
         Assert.Equal(1,
-            (await server.Sql<int>($"select count(*) from record where class = '{PlayerMail.Class}'")).Single());
+            (await server.Sql<int>($"select count(*) from record where class = '{Receipt.Class}'")).Single());
 
         await server.Stop();
         // A change may still be sent until the connection is known to be dead.
-        await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))));
+        await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)));
         Assert.Equal(CloudError.NoResponse,
             (await Assert.ThrowsAsync<CloudException>(() =>
-                mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] })))).Code);
+                mimi.Request(new BuyInTestShop(Products.Store[0].Key)))).Code);
     }
 
     [Fact]
@@ -170,11 +170,11 @@ public sealed class ConnectionTests
         await Assert.ThrowsAsync<CloudException>(() => connection.SignIn(key));
         var user = await connection.SignIn(key, isNew: true);
         await server.Restart();
-        Assert.Empty(await connection.Request(new FindRows(new(PlayerMail.Class))));
+        Assert.Empty(await connection.Request(new ListMail(IsNew: false)));
         string session = connection.SignedIn!.Session;
         await connection.SignOut();
         Assert.Equal(CloudError.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() =>
-            connection.Request(new FindRows(new(PlayerMail.Class))))).Code);
+            connection.Request(new ListMail(IsNew: false)))).Code);
         await Assert.ThrowsAsync<CloudException>(() => connection.Request(new ResumeSession(session)));
         Assert.Equal(user, await connection.SignIn(key));
     }
@@ -201,7 +201,7 @@ public sealed class ConnectionTests
         long now = DateTimeOffset.UtcNow.ToUnixTimeMilliseconds();
         await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
         await server.Restart();
-        var asked = players.Select(p => p.Request(new CountRows(new(PlayerMail.Class)))).ToArray();
+        var asked = players.Select(p => p.Request(new ListMail(IsNew: false))).ToArray();
         await Task.WhenAny(asked);
         int before = tries;
         await Wait.Until(() => tries > before + 1);                 // the other client keeps trying
@@ -217,9 +217,9 @@ public sealed class ConnectionTests
         var (mimi, user) = await server.Enter();
         await server.Sql<int>("delete from record where class = '_Session' returning 1");
         await server.Restart();
-        await mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+        await mimi.Request(new BuyInTestShop(Products.Store[0].Key));
         Assert.Equal(user, mimi.SignedIn!.User);
-        Assert.Equal(1, await mimi.Request(new CountRows(new(PlayerMail.Class))));
+        Assert.Single(await mimi.Request(new ListUndeliveredPurchases()));
     }
 
     [Fact]
@@ -229,7 +229,7 @@ public sealed class ConnectionTests
         for (int i = 0; i < 2; i++)
         {
             await using var connection = (await server.Enter()).Item1;
-            await connection.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+            await connection.Request(new BuyInTestShop(Products.Store[0].Key));
         }
         await server.Sql<int>("""
             update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1

@@ -3,9 +3,9 @@ using System.IO.Pipelines;
 using System.Net;
 using System.Text;
 using System.Text.Json;
-using Dapper;
 using Microsoft.AspNetCore.Connections;
 using Microsoft.Extensions.Logging.Abstractions;
+using Velmora.Tools;
 
 namespace Velmora.Server.Tests;
 
@@ -23,15 +23,7 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        string mail = await server.Give(user.Id, PlayerMail.Class, []);
-
-        SaveRows Write(string json) =>
-            new(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = Fields(json) });
-        RowChange read = new(PlayerMail.Class, mail);
-        await AssertRefused(mimi, CloudError.BadRequest, new SaveRows(read, read));
-        await AssertRefused(mimi, CloudError.TooLarge,
-            new SaveRows([.. Enumerable.Repeat(new RowChange(PlayerMail.Class) { InitialFields = [] },
-                Limits.MaxChangesPerCall + 1)]));
+        static SaveSettings Write(string json) => new(PlayerSettings.Class, Fields(json));
         await AssertRefused(mimi, CloudError.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
         foreach (string wrong in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
             await AssertRefused(mimi, CloudError.BadRequest, Write($$"""{"value":{{wrong}}}"""));
@@ -49,22 +41,19 @@ public sealed class LimitTests
             await mimi.Request(new Rename(name, 0));
         await AssertRefused(mimi, CloudError.TooLarge, new SetAvatar(new('a', 1000)));
         await AssertRefused(mimi, CloudError.TooLarge,
-            new SaveRows(new RowChange(Account.Class) { Set =
-                new Fields { ["userAvatar"] = new string('a', 20_000) } }));
+            new SaveSettings(Account.Class, new Fields { ["userAvatar"] = new string('a', 20_000) }));
         await AssertRefused(mimi, CloudError.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
         await AssertRefused(mimi, CloudError.NotFound, new JoinChatRoom("no such room"));
         await AssertRefused(mimi, CloudError.NotFound, new CreateConversation("nobody"));
-        await AssertRefused(mimi, CloudError.BadRequest,
-            new FindRows(new RowQuery(MatchHistoryEntry.Class).OrderBy("score")));
-        await AssertRefused(mimi, CloudError.BadRequest,
-            new CountRows(new RowQuery(MatchHistoryEntry.Class).OneOf("userId", [user.Id, "tom"])));
-        foreach (string list in (string[])["7", "[null]", "[\"a\",false]"])
-            await AssertRefused(mimi, CloudError.BadRequest,
-                new FindRows(new(PlayerSettings.Class) { Conditions =
-                    [new("userId", Compare.OneOf, JsonDocument.Parse(list).RootElement)] }));
-        var incomplete = JsonDocument.Parse("{\"Search\":{\"Class\":\"RankData\",\"Conditions\":[{\"How\":0,\"Value\":false}]}}").RootElement;
-        Assert.Equal(CloudError.BadRequest, (await Assert.ThrowsAsync<CloudException>(
-            () => mimi.Send(new(user.Id, nameof(FindRows), Guid.NewGuid(), incomplete, 0, 0, "")))).Code);
+        await AssertRefused(mimi, CloudError.BadRequest, new GetPlayersRows(MatchHistoryEntry.Class, user.Id, "tom"));
+        await AssertRefused(mimi, CloudError.TooLarge,
+            new GetPlayersRows(PlayerRank.Class, new string[GetPlayersRows.MaxPlayers + 1]));
+        foreach (string players in (string[])["7", "null", "[\"a\",null]", "[\"a\",false]"])
+        {
+            var body = JsonDocument.Parse($$"""{"Class":"QualifyingForm","Players":{{players}}}""").RootElement;
+            Assert.Equal(CloudError.BadRequest, (await Assert.ThrowsAsync<CloudException>(
+                () => mimi.Send(new(user.Id, nameof(GetPlayersRows), Guid.NewGuid(), body, 0, 0, "")))).Code);
+        }
         Assert.Equal(user, await mimi.Request(new SetAvatar("")));
     }
 
@@ -155,8 +144,8 @@ public sealed class LimitTests
         Assert.Equal((CloudError.RateLimited, true), (refusal.Code, opened >= Limits.NewRooms.PerAccount!.Value.Burst));
         foreach (var how in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate])
             Assert.False((await Seek(how, "room" + (int)how)).IsNew);
-        Assert.True((await mimi.Request(new SeekRoom(client, ++asked, JoinMethod.Match,
-            Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
+        await TestTeam.Search(Sim.MatchModeType.AIMatching, mimi);
+        await server.FindSearchRoom(mimi);
     }
 
     [Theory, InlineData("comes back"), InlineData("is refused in the end")]
@@ -528,33 +517,27 @@ public sealed class LimitTests
         for (int i = 0; i < Evenings; i++)
         {
             await server.Restart();                 // so all clients reconnect at once
-            await Task.WhenAll(all.Select(one => Play(one.Item1, one.Item2.Id, i)));
+            await Task.WhenAll(all.Select(one => Play(one.Item1, one.Item2.Id)));
         }
 
-        static async Task Play(Connection who, string id, int evening)
+        static async Task Play(Connection who, string id)
         {
             await who.Request(new ComeIn());
             await who.Request(new OpenChat());
             await who.Request(new SetPresence(true, new() { ["status"] = "here" }));
-            await who.Request(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level",
-                descending: true)
-                .OrderBy("stars", descending: true)));
+            await who.Request(new ListTopRanks(100));
             await who.Request(new FindOnLeaderboard(id));
             await who.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
-            var client = new RoomClientIdentity("eu", "", who.Id, 1);
-            string home = RoomProperties.NewName();
-            var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
-            await who.Request(new SeekRoom(client, 10 * evening, JoinMethod.Create, home,
-                Options: new(3) { IsVisible = false, Properties = friends }));
+            var alone = await TestTeam.Gather(Sim.MatchModeType.Matching, who);
             for (int search = 1; search <= 5; search++)
             {
-                var room = await who.Request(new SeekRoom(client, 10 * evening + search, JoinMethod.Match,
-                    Match: new((int)Sim.MatchModeType.Matching)));
-                for (int look = 0; look < 5; look++)
-                    await who.Request(new HearRooms(client, room.Name, room.StateNumber));
-                if (search == 5) await who.Request(new EnterMatch(client, room.Name));
-                await who.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
+                await alone.StartSearch();
+                string match = (await alone.FindMatch())!;
+                for (int look = 0; look < 5; look++) await alone.Poll();
+                if (search == 5) await who.Request(new EnterMatch(Tricks.Guest(who), match));
+                await alone.ReturnFrom(match, who);
             }
+            await alone.Leave(who);
         }
     }
 
@@ -602,17 +585,6 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task Unusual_search_isnt_kept_in_the_statement_cache()
-    {
-        await using var server = await TestServer.Start();
-        var (mimi, _) = await server.Enter();
-        var search = new RowQuery(PlayerSettings.Class).Where("nobodyElseAsksForThis", "");
-        for (int i = 0; i < 3; i++) Assert.Equal((0, 0),
-            ((await mimi.Request(new FindRows(search))).Length, await mimi.Request(new CountRows(search))));
-        Assert.DoesNotContain(SqlMapper.GetCachedSQL(), static text => text.Item2.Contains("nobodyElseAsksForThis"));
-    }
-
-    [Fact]
     public async Task Stored_data_is_limited_per_player()
     {
         var clock = new Clock();
@@ -623,9 +595,8 @@ public sealed class LimitTests
         {
             for (; written < 200; written++)
             {
-                var saved = mimi.Request(new SaveRows(
-                    new RowChange(PlayerSettings.Class) { InitialFields = [],
-                        Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
+                var saved = mimi.Request(new SaveSettings(PlayerSettings.Class,
+                    new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) }));
                 // clock: if the server was busy once, the client repeats the change until the limit allows it
                 while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)
                     clock.Passed += TimeSpan.FromMinutes(1);          // clock: see above
@@ -634,7 +605,7 @@ public sealed class LimitTests
         });
         Assert.Equal(CloudError.RateLimited, refusal.Code);
         Assert.InRange(written, 10, 100);
-        Assert.Equal(0, await mimi.Request(new CountRows(new(PlayerMail.Class))));
+        Assert.Empty(await mimi.Request(new ListMail(IsNew: false)));
     }
 
     [Fact]

@@ -130,8 +130,8 @@ public sealed class OutageTests
 
         foreach (var player in players)
         {
-            var row = await player.Connection.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
-                player.Connection.SignedIn!.User.Id)));
+            var row = await player.Connection.Request(new GetPlayersRows(Account.Class,
+                player.Connection.SignedIn!.User.Id));
             Assert.Equal(Products.Store[0].Vouchers * player.Spent, new Row(row.Single()).As<Account>().voucher);
             player.Link.Dispose();
             await player.Connection.DisposeAsync();

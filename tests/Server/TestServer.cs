@@ -1,5 +1,6 @@
 using System.Net;
 using System.Net.Sockets;
+using System.Text.Json;
 using Dapper;
 
 namespace Velmora.Server.Tests;
@@ -118,9 +119,10 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>Stops the server and leaves its database.</summary>
     public async Task Stop() => await server.DisposeAsync();
 
-    public Connection Connect()
+    /// <param name="from">the player's IP address; null for this machine's</param>
+    public Connection Connect(IPAddress? from = null)
     {
-        var connection = new Connection(Address) { RequestTimeout = Wait.Timeout };
+        var connection = new Connection(Address) { RequestTimeout = Wait.Timeout, ForwardedFor = from };
         connections.Add(connection);
         return connection;
     }
@@ -176,6 +178,32 @@ sealed class TestServer : IAsyncDisposable
     Task Add<T>(string owner, T row, string id) where T : class, IRow =>
         DirectDatabase.RunTransaction(work => new RowStore(DirectDatabase, new(clock), clock).Add(work, owner, row,
             id));
+
+    /// <summary>
+    /// Returns what is stored of a player in rows of a class, the oldest first. Without a player, it is what all players
+    /// share.
+    /// </summary>
+    public async Task<T[]> GetRows<T>(string player = "") where T : class, IRow, new()
+    {
+        var rows = await Sql<StoredRow>($"{StoredRow.SelectFrom<T>()} and owner = @player order by id", new { player });
+        return Array.ConvertAll(rows, static row => row.As<T>());
+    }
+
+    /// <summary>Waits until the player has a seat in a search room, and returns its name, which players don't know.</summary>
+    public Task<string> FindSearchRoom(Connection player) => FindSearchRoom(player.SignedIn!.User.Id);
+
+    public async Task<string> FindSearchRoom(string player)
+    {
+        string? found = null;
+        await Wait.Until(async () =>
+        {
+            string[] rooms = await Sql<string>("select data from room where data is not null");
+            found = rooms.Select(static data => JsonSerializer.Deserialize<ServerRoom>(data, CloudJson.Options)!)
+                .FirstOrDefault(room => room.Search != null && room.Find(player) != null)?.Name;
+            return found != null;
+        }, what: "the player has a seat in a search room");
+        return found!;
+    }
 
     /// <summary>Returns the only row of a class.</summary>
     public async Task<T> GetOnlyRow<T>() where T : class, IRow =>

@@ -50,9 +50,9 @@ static class AttackCommand
         // CPU time would slow down the others.
         int share = CpuReservation.Count / 4;
         using var cores = CpuReservation.Reserve(3 * share, others: share);
+        System.Range? serverCores = cores == null ? null : ..(2 * share);
         using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true,
-            heap: MaxHeap,
-            cores: cores == null ? null : ..(2 * share));
+            heap: MaxHeap, cores: serverCores);
         long log = 0;
         var faults = new ConcurrentQueue<string>();
         var reading = Task.Run(() =>
@@ -71,9 +71,12 @@ static class AttackCommand
         var attacks = await Attacks.Prepare(address, tickets[0].Port, match.Player);
         await Feel(Task.Delay(first));               // the server is still compiling its code
         double busy = 0;
-        var calm = await Feel(Task.Delay(time < first ? first : time < longestCalm ? time : longestCalm));
-        Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}{"cores",9}");
-        long before = Memory(), max = before;
+        var calmTime = TimeSpan.FromTicks(Math.Clamp(time.Ticks, first.Ticks, longestCalm.Ticks));
+        var calm = await Feel(Task.Delay(calmTime));
+        Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}"
+            + $"{"cores",9}");
+        long before = Memory();
+        long max = before;
         Print("no attack", calm, before, busy, "");
         bool isNoticed = false;
         foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(only)))
@@ -97,19 +100,22 @@ static class AttackCommand
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20;
         long memory = max - before;
         long longest = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
-        Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), {log >> 10} KB of log (at most {longest}), "
+        Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), "
+            + $"{log >> 10} KB of log (at most {longest}), "
             + $"up to {memory} MB more server memory (at most {MaxMemory}).");
         foreach (string fault in attacks.Faults.Concat(faults).Take(MaxErrorsPrinted))
             Console.WriteLine("ERROR: " + fault);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
-        return isNoticed || hasGain || !faults.IsEmpty || attacks.Faults.Any() || disk > MaxDisk || log >> 10 > longest
-            || memory > MaxMemory ? 1 : 0;
+        bool hasErrors = !faults.IsEmpty || attacks.Faults.Any();
+        bool isTooMuch = disk > MaxDisk || log >> 10 > longest || memory > MaxMemory;
+        return isNoticed || hasGain || hasErrors || isTooMuch ? 1 : 0;
 
         async Task<ServiceQuality> Feel(Task until)
         {
             match.Count();
-            var (begun, before) = (Stopwatch.GetTimestamp(), CpuTime());
+            long begun = Stopwatch.GetTimestamp();
+            var before = CpuTime();
             await until;
             busy = (CpuTime() - before) / Stopwatch.GetElapsedTime(begun);
             return match.Count();
@@ -120,7 +126,8 @@ static class AttackCommand
             string? worse = felt.FindDegradation(calm);
             isNoticed |= worse != null;
             max = Math.Max(max, Memory());
-            Print(name, felt, Memory(), busy, $"{(worse == null ? "not noticed" : $"NOTICED: {worse}")}; {tried}");
+            string noticed = worse == null ? "not noticed" : "NOTICED: " + worse;
+            Print(name, felt, Memory(), busy, $"{noticed}; {tried}");
         }
 
         // On a busy machine, CPU time says more than any measured duration.
@@ -137,7 +144,10 @@ static class AttackCommand
         }
     }
 
-    static void Print(string what, ServiceQuality felt, long memory, double cores, string judged) =>
-        Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.MedianDelays.GetValueOrDefault("saving"),13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
+    static void Print(string what, ServiceQuality felt, long memory, double cores, string judged)
+    {
+        double saving = felt.MedianDelays.GetValueOrDefault("saving");
+        Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms"
+            + $"{saving,13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
+    }
 }

@@ -22,7 +22,12 @@ sealed class Attacks : IAsyncDisposable
     readonly Mutations mutations = new(seed: 1);
     string garden = "";
 
-    Attacks(Uri server, int relay, string victim) => (this.server, this.relay, this.victim) = (server, relay, victim);
+    Attacks(Uri server, int relay, string victim)
+    {
+        this.server = server;
+        this.relay = relay;
+        this.victim = victim;
+    }
 
     /// <summary>Malformed requests that the server answered with an internal error.</summary>
     public IEnumerable<string> Faults => mutations.Faults;
@@ -115,10 +120,18 @@ sealed class Attacks : IAsyncDisposable
     {
         var intruders = new List<Intruder>();
         foreach (var some in crowd.Take(count).Chunk(6))
-            foreach (var (one, seat) in some.Zip(await TestMatchRoom.Of(some, MatchModeType.Matching)))
-                intruders.Add(new(server.Host, await one.Request(seat)));
+        {
+            var seats = await TestMatchRoom.Of(some, MatchModeType.Matching);
+            foreach (var (one, seat) in some.Zip(seats)) intruders.Add(new(server.Host, await one.Request(seat)));
+        }
         long sent = 0;
-        await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(some => Task.Factory.StartNew(() =>
+        await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(some =>
+            Task.Factory.StartNew(() => SendFrom(some), TaskCreationOptions.LongRunning)));
+        string result = $"{sent / unit} {what}, {intruders.Count(static one => !one.IsThere)} of {count} disconnected";
+        foreach (var one in intruders) one.Dispose();
+        return result;
+
+        void SendFrom(Intruder[] some)
         {
             while (!end.IsCancellationRequested)
             {
@@ -126,10 +139,7 @@ sealed class Attacks : IAsyncDisposable
                 Interlocked.Add(ref sent, now);
                 if (now == 0) Thread.Sleep(1);
             }
-        }, TaskCreationOptions.LongRunning)));
-        string result = $"{sent / unit} {what}, {intruders.Count(static one => !one.IsThere)} of {count} disconnected";
-        foreach (var one in intruders) one.Dispose();
-        return result;
+        }
     }
 
     /// <summary>
@@ -157,15 +167,16 @@ sealed class Attacks : IAsyncDisposable
 
     async Task<string> FillRooms(CancellationToken end)
     {
-        var ways = (await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.ComeToText))).SelectMany(static way => way)
-            .ToDictionary();
+        var pairs = await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.ComeToText));
+        var ways = pairs.SelectMany(static way => way).ToDictionary();
         return await Repeat(crowd, end, (one, _) => ways[one](), "returns");
     }
 
     async Task<string> Mutate(CancellationToken end)
     {
         await Task.WhenAll(crowd.Select(one => mutations.Say(one, int.MaxValue, end)));
-        return $"{mutations.Sent} requests of {Mutations.Kinds.Length} kinds, {mutations.Done} accepted, {mutations.Faults.Count} internal errors";
+        return $"{mutations.Sent} requests of {Mutations.Kinds.Length} kinds, {mutations.Done} accepted, "
+            + $"{mutations.Faults.Count} internal errors";
     }
 
     /// <summary>Players who are disconnected come back, and when a match has ended, the next one begins.</summary>
@@ -187,24 +198,29 @@ sealed class Attacks : IAsyncDisposable
 
         async Task Play(Connection one, EnterMatch seat, Random random)
         {
-            for (; !end.IsCancellationRequested; Interlocked.Increment(ref away))
+            while (!end.IsCancellationRequested)
             {
                 using var intruder = new Intruder(server.Host, await one.Request(seat));
-                for (; !intruder.HasGone && !end.IsCancellationRequested; await Task.Delay(10, CancellationToken.None))
+                while (!intruder.HasGone && !end.IsCancellationRequested)
+                {
                     if (intruder.IsThere)
                     {
                         intruder.Say(MatchMutations.Next(random));
                         Interlocked.Increment(ref sent);
                     }
+                    await Task.Delay(10, CancellationToken.None);
+                }
+                Interlocked.Increment(ref away);
             }
         }
     }
 
-    static Task AskMuch(Connection one, int i) => (i % 3) switch
+    Task AskMuch(Connection one, int i) => (i % 4) switch
     {
-        0 => one.Request(new FindRows(new RowQuery("QualifyingForm").OrderBy("level", descending: true)
-            .OrderBy("stars", descending: true))),
-        1 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
+        0 => one.Request(new ListTopRanks(ListLeaderboard.MaxEntries)),
+        1 => one.Request(new GetPlayersRows(Account.Class,
+            [.. crowd.Take(GetPlayersRows.MaxPlayers).Select(static one => one.SignedIn!.User.Id)])),
+        2 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
         _ => one.Request(new FindPlayers(Name: "nobody" + i))
     };
 
@@ -254,11 +270,14 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    var (inside, seats) = (new List<Intruder>(), await TestMatchRoom.Of(some, MatchModeType.Matching));
+                    var inside = new List<Intruder>();
+                    var seats = await TestMatchRoom.Of(some, MatchModeType.Matching);
                     foreach (var (one, seat) in some.Zip(seats)) inside.Add(new(server.Host, await one.Request(seat)));
-                    for (int i = 0; i < Looks && !end.IsCancellationRequested; i++,
-                        await Task.Delay(5, CancellationToken.None))
+                    for (int i = 0; i < Looks && !end.IsCancellationRequested; i++)
+                    {
                         Interlocked.Add(ref said, inside.Sum(static one => one.SendPlayerRecords()));
+                        await Task.Delay(5, CancellationToken.None);
+                    }
                     foreach (var one in inside) one.Dispose();
                     Interlocked.Increment(ref left);
                 }
@@ -301,7 +320,11 @@ sealed class Attacks : IAsyncDisposable
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
             while (!end.IsCancellationRequested)
-                try { Interlocked.Add(ref sent, await EmptyFrames.Send(server, address, end)); }
+                try
+                {
+                    long frames = await EmptyFrames.Send(server, address, end);
+                    Interlocked.Add(ref sent, frames);
+                }
                 catch (Exception exception) when (exception is SocketException or OperationCanceledException) { }
         }));
         return $"{sent} empty messages";
@@ -331,16 +354,21 @@ sealed class Attacks : IAsyncDisposable
         return result;
     }
 
-    Task WriteLetters(Connection one, int i) =>
-        one.Request(new WriteTo(victim, IsRoom: false,
-            string.Join(' ', Enumerable.Repeat('a', ChatMessage.MaxLength / 2))));
+    Task WriteLetters(Connection one, int i)
+    {
+        string letters = string.Join(' ', Enumerable.Repeat('a', ChatMessage.MaxLength / 2));
+        return one.Request(new WriteTo(victim, IsRoom: false, letters));
+    }
 
-    static async Task BeginMatch(Connection one, int i) =>
-        await one.Request((await TestMatchRoom.Of([one], MatchModeType.Matching))[0]);
+    static async Task BeginMatch(Connection one, int i)
+    {
+        var seats = await TestMatchRoom.Of([one], MatchModeType.Matching);
+        await one.Request(seats[0]);
+    }
 
     static Task Fill(Connection one, int i) =>
-        one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-            Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
+        one.Request(new SaveSettings(PlayerSettings.Class,
+            new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) }));
 
     /// <summary>
     /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five
@@ -353,41 +381,46 @@ sealed class Attacks : IAsyncDisposable
         if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}",
             static _ => 1);
         else for (int entry = 0; entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
-        return one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = set }));
+        return one.Request(new SaveSettings(PlayerSettings.Class, set));
     }
 
     static async Task Forge(Connection one, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
         if (i == 0)
-            await one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-                Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
-        await one.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", one.SignedIn!.User.Id)
-            .AtLeast("score", 4)));
+            await one.Request(new SaveSettings(PlayerSettings.Class,
+                new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) }));
+        await one.Request(new ListMatches(line, Before: line));
+        await one.Request(new GetPlayersRows(line, line));
     }
 
     Task Talk(Connection one, int i) => one.Request(new SendMessage(garden, new string('m', ChatMessage.MaxLength)));
 
-    static Task OpenRoom(Connection one, int i) =>
-        one.Request(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, JoinMethod.Create, null, null,
-        new(6) { Properties = new() { { "text", new string('r', 3000) } },
-            PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
+    static Task OpenRoom(Connection one, int i)
+    {
+        var options = new RoomOptions(6)
+        {
+            Properties = new() { { "text", new string('r', 3000) } },
+            PlayerTtl = 600_000,
+            EmptyRoomTtl = 600_000,
+        };
+        return one.Request(new SeekRoom(Tricks.Guest(one), Environment.TickCount64 + i, JoinMethod.Create, null,
+            Options: options));
+    }
 
-    static Task Return(Connection one, int i) =>
-        one.Request(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i,
-            JoinMethod.Rejoin, "room"));
+    static Task Return(Connection one, int i)
+    {
+        var guest = Tricks.Guest(one, rules: Guid.NewGuid().ToString());
+        return one.Request(new SeekRoom(guest, Environment.TickCount64 + i, JoinMethod.Rejoin, "room"));
+    }
 
     /// <summary>Each friend has several devices, and each device receives the updates of all others.</summary>
     async Task<string> TellFriends(CancellationToken end)
     {
         const int Devices = 9;
         var friends = await Enter();          // new accounts, because the others may have used up their friend requests
-        await Task.WhenAll(friends.SelectMany((one, i) => friends.Skip(i + 1).Select(async other =>
-        {
-            string own = one.SignedIn!.User.Id, his = other.SignedIn!.User.Id;
-            await one.Request(new AskFriendship(his));
-            await other.Request(new AnswerFriendRequest(his + ":" + own, FriendAnswer.Accept));
-        })));
+        await Task.WhenAll(friends.SelectMany((one, i) =>
+            friends.Skip(i + 1).Select(other => FriendTricks.Befriend(one, other))));
         long heard = 0;
         var devices = new List<NonReadingClient>();
         foreach (var one in friends)
@@ -397,13 +430,18 @@ sealed class Attacks : IAsyncDisposable
         {
             while (await device.ReadResponse(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
         }).ToArray();
-        string sent = await Repeat(friends, end,
-            static (one, i) => one.Request(new SetPresence(true, Enumerable.Range(0, 10)
-            .ToDictionary(static key => $"{key}", key => (string?)new string((char)('a' + i % 26), 190)))), "updates");
+        string sent = await Repeat(friends, end, SetStatus, "updates");
         await Task.WhenAll(hearing);
         foreach (var device in devices) device.Dispose();
         foreach (var one in friends) await one.DisposeAsync();
         return $"{sent}, {heard >> 20} MB received";
+
+        static Task SetStatus(Connection one, int i)
+        {
+            string text = new((char)('a' + i % 26), 190);
+            var status = Enumerable.Range(0, 10).ToDictionary(static key => $"{key}", string? (_) => text);
+            return one.Request(new SetPresence(true, status));
+        }
     }
 
     /// <summary>Half of the packets are random. The others look like many messages in one packet.</summary>
@@ -412,7 +450,8 @@ sealed class Attacks : IAsyncDisposable
         const byte Together = 13;
         var sockets = Enumerable.Range(0, JunkPorts).Select(_ => new UdpClient()).ToArray();
         foreach (var socket in sockets) socket.Connect(IPAddress.Loopback, relay);
-        byte[] noise = new byte[64], many = [Together, .. new byte[63]];
+        byte[] noise = new byte[64];
+        byte[] many = [Together, .. new byte[63]];
         int sent = 0;
         while (!end.IsCancellationRequested)
         {
@@ -431,8 +470,8 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> LeaveResponses(CancellationToken end)
     {
         foreach (var one in crowd.Take(LongRows)) await Fill(one, 0);
-        var all = new FindRows(new RowQuery(PlayerSettings.Class).OneOf("userId",
-            crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
+        var all = new GetPlayersRows(PlayerSettings.Class,
+            [.. crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)]);
         var clients = new List<NonReadingClient>();
         int asked = 0;
         try
@@ -449,7 +488,8 @@ sealed class Attacks : IAsyncDisposable
             }
         }
         catch (OperationCanceledException) { }
-        string result = $"{clients.Count} connections sent {asked} requests, {clients.Count(static visitor => visitor.IsCutOff)} were closed";
+        string result = $"{clients.Count} connections sent {asked} requests, "
+            + $"{clients.Count(static visitor => visitor.IsCutOff)} were closed";
         foreach (var visitor in clients) visitor.Dispose();
         return result;
     }

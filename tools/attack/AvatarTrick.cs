@@ -30,17 +30,17 @@ sealed class AvatarTrick : HttpMessageHandler
         await using var honest = await Tricks.Enter(server);
         await curious.Request(new ComeIn());
         await Tricks.IsAccepted(curious,
-            new SaveRows(new RowChange(Account.Class) { Set = new Fields { [nameof(Account.userAvatar)] = Picture } }));
-        var found = await honest.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
-            curious.SignedIn!.User.Id)));
+            new SaveSettings(Account.Class, new Fields { [nameof(Account.userAvatar)] = Picture }));
+        var found = await honest.Request(new GetPlayersRows(Account.Class, curious.SignedIn!.User.Id));
         using var his = new AvatarTrick();
         using var http = new HttpClient(his);
         using var app = new App(silent: true);
-        var (scene, shown) = (new Empty(), new TaskCompletionSource());
+        var scene = new Empty();
+        var shown = new TaskCompletionSource();
         app.Scenes.Load(scene);
-        new AsyncImageDownload(http, "", static () => Cloud.Edition.PictureHosts ?? [])
-            .SetAsyncImage(new Row(found.Single()).As<Account>().userAvatar, scene.Root.Add(new Widget()),
-                callback: shown.SetResult);
+        var download = new AsyncImageDownload(http, "", static () => Cloud.Edition.PictureHosts ?? []);
+        var avatar = new Row(found.Single()).As<Account>().userAvatar;
+        download.SetAsyncImage(avatar, scene.Root.Add(new Widget()), callback: shown.SetResult);
         await shown.Task;
         return his.isAsked ? "the IP addresses of all players who see the avatar" : null;
     }

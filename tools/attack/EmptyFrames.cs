@@ -13,8 +13,9 @@ static class EmptyFrames
     /// A ping and an empty text message, again and again. The last four bytes of each are the mask for its content,
     /// which it doesn't have.
     /// </summary>
-    static readonly byte[] frames = [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0],
-        Count / 2).SelectMany(static both => both)];
+    static readonly byte[] frames =
+        [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0], Count / 2)
+            .SelectMany(static both => both)];
 
     /// <returns>number of frames sent</returns>
     public static async Task<long> Send(Uri server, IPAddress from, CancellationToken end)
@@ -22,7 +23,7 @@ static class EmptyFrames
         using var line = new TcpClient();
         await line.ConnectAsync(server.Host, server.Port, end);
         var stream = line.GetStream();
-        await stream.WriteAsync(Encoding.ASCII.GetBytes($"""
+        string request = $"""
             GET /players HTTP/1.1
             Host: {server.Authority}
             Connection: Upgrade
@@ -32,11 +33,18 @@ static class EmptyFrames
             X-Forwarded-For: {from}
 
 
-            """.ReplaceLineEndings("\r\n")), end);
+            """.ReplaceLineEndings("\r\n");
+        await stream.WriteAsync(Encoding.ASCII.GetBytes(request), end);
         var hearing = stream.CopyToAsync(Stream.Null, CancellationToken.None);
         long sent = 0;
-        try { for (; !end.IsCancellationRequested && !hearing.IsCompleted; sent += Count)
-            await stream.WriteAsync(frames, end); }
+        try
+        {
+            while (!end.IsCancellationRequested && !hearing.IsCompleted)
+            {
+                await stream.WriteAsync(frames, end);
+                sent += Count;
+            }
+        }
         catch (Exception exception) when (exception is IOException or OperationCanceledException) { }
         return sent;
     }

@@ -22,12 +22,13 @@ sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double
         if (Refused.Length > 0) return $"{Refused.Length} requests rejected, such as: {Refused[0]}";
         if (Gap > calm.Gap + ToleratedGap) return "ticks came late";
         if (Ticks < .95 * calm.Ticks) return "ticks were missing";
-        var slow = MedianDelays.Where(one => calm.MedianDelays.TryGetValue(one.Key, out double alone)
-            && one.Value > 2 * alone + Jitter)
-            .Select(one => string.Create(CultureInfo.InvariantCulture,
-                $"{one.Key} took {one.Value:0} ms instead of {calm.MedianDelays[one.Key]:0} ms"))
-                .ToArray();
-        return slow.Length > 0 ? string.Join("; ", slow) : null;
+        var slow = new List<string>();
+        foreach (var (what, took) in MedianDelays)
+        {
+            if (!calm.MedianDelays.TryGetValue(what, out double alone) || took <= 2 * alone + Jitter) continue;
+            slow.Add(string.Create(CultureInfo.InvariantCulture, $"{what} took {took:0} ms instead of {alone:0} ms"));
+        }
+        return slow.Count > 0 ? string.Join("; ", slow) : null;
     }
 }
 
@@ -47,10 +48,14 @@ sealed class HonestMatch : IDisposable
     /// <param name="cores">cores reserved for these players; null for all</param>
     public HonestMatch(Uri server, MatchTicket[] tickets, Range? cores)
     {
-        var start = new ProcessStartInfo(Environment.ProcessPath!,
-            ["attack", "--plays"]) { RedirectStandardInput = true, RedirectStandardOutput = true };
+        var start = new ProcessStartInfo(Environment.ProcessPath!, ["attack", "--plays"])
+        {
+            RedirectStandardInput = true,
+            RedirectStandardOutput = true,
+        };
         program = new(cores is { } own ? CpuReservation.On(own, start) : start);
-        program.Process.StandardInput.WriteLine(CloudJson.Write(new Seats(server, tickets)).GetRawText());
+        var seats = CloudJson.Write(new Seats(server, tickets));
+        program.Process.StandardInput.WriteLine(seats.GetRawText());
         Player = Hear();
     }
 
@@ -73,8 +78,8 @@ sealed class HonestMatch : IDisposable
         var seats = JsonSerializer.Deserialize<Seats>(Console.ReadLine()!, CloudJson.Options)!;
         string host = seats.Server.Host;
         var roads = seats.Tickets.Take(Far).Select(ticket => new LatencyProxy(host, ticket.Port)).ToArray();
-        using var crowd = new RelayLoad(host,
-            seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = roads[i].Port } : ticket));
+        var tickets = seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = roads[i].Port } : ticket);
+        using var crowd = new RelayLoad(host, tickets);
         while (!crowd.IsComplete) Thread.Sleep(100);
         int done = MainLoop.Run(async () =>
         {
@@ -82,8 +87,10 @@ sealed class HonestMatch : IDisposable
             Console.WriteLine(family.Player);
             while (await Task.Factory.StartNew(Console.ReadLine, TaskCreationOptions.LongRunning) != null)
             {
-                var ((ticks, gap), (half, refused)) = (crowd.Count(), family.Count());
-                Console.WriteLine(CloudJson.Write(new ServiceQuality(ticks, gap, half, refused)).GetRawText());
+                var (ticks, gap) = crowd.Count();
+                var (half, refused) = family.Count();
+                var quality = new ServiceQuality(ticks, gap, half, refused);
+                Console.WriteLine(CloudJson.Write(quality).GetRawText());
             }
             return 0;
         });

@@ -44,7 +44,9 @@ sealed class HonestPlayers : IAsyncDisposable
         saver = new(server) { ForwardedFor = Address, RequestTimeout = patience };
         far = new(server)
         {
-            ForwardedFor = Address, RequestTimeout = patience, Interceptor = static async (_, send) =>
+            ForwardedFor = Address,
+            RequestTimeout = patience,
+            Interceptor = static async (_, send) =>
             {
                 await Task.Delay(LatencyProxy.Way);
                 var response = await send();
@@ -77,8 +79,8 @@ sealed class HonestPlayers : IAsyncDisposable
     {
         string her = near.SignedIn!.User.Id;
         await near.Request(new AskFriendship(far.SignedIn!.User.Id));
-        await far.Request(new AnswerFriendRequest((await far.Request(new ListFriendRequests(0, 1))).Single().Id,
-            FriendAnswer.Accept));
+        var requests = await far.Request(new ListFriendRequests(0, 1));
+        await far.Request(new AnswerFriendRequest(requests.Single().Id, FriendAnswer.Accept));
         far.Subscribe<FriendNotification>(notice =>
         {
             if (notice.Event == FriendEvent.PresenceChanged && notice.Friend.User.Id == her) told.TrySetResult();
@@ -89,13 +91,13 @@ sealed class HonestPlayers : IAsyncDisposable
         await near.Request(new OpenChat());
         string room = RoomProperties.NewName();
         var client = Tricks.Guest(near);
-        await near.Request(new SeekRoom(client, ++asked, JoinMethod.Create, room, Options: OfFriends));
+        await near.Request(new SeekRoom(client, ++asked, JoinMethod.Create, room, Options: TestTeam.Options(MatchModeType.Matching)));
         var key = DeviceKey.Create();
         await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience })
             await first.SignIn(key, isNew: true);
 
-        Live("saving", .4, _ => Save(saver));
-        Live("saving from far away", .5, _ => Save(far));
+        Live("saving", .4, _ => ServerBench.Save(saver));
+        Live("saving from far away", .5, _ => ServerBench.Save(far));
         Live("notifying a friend", 1, async i =>
         {
             told = new();
@@ -105,7 +107,8 @@ sealed class HonestPlayers : IAsyncDisposable
         Live("returning to a room", 1, async _ =>
         {
             await near.Request(new LeaveRoom(client, room, KeepsSeat: true));
-            await near.Request(new SeekRoom(client, ++asked, JoinMethod.Rejoin, room));
+            asked++;
+            await near.Request(new SeekRoom(client, asked, JoinMethod.Rejoin, room));
         });
         Live("signing in", 1, async _ =>
         {
@@ -115,26 +118,12 @@ sealed class HonestPlayers : IAsyncDisposable
         Live("beginning a quick match", 5, async i =>
         {
             var one = guests[i % Guests];
-            var own = Tricks.Guest(one);
-            await one.Request(new SeekRoom(own, ++asked, JoinMethod.Create, RoomProperties.NewName(),
-                Options: OfFriends));
-            var found = await one.Request(new SeekRoom(own, ++asked, JoinMethod.Match,
-                Match: new((int)MatchModeType.Matching)));
-            await one.Request(new EnterMatch(own, found.Name));
-            await one.Request(new LeaveRoom(own, found.Name, KeepsSeat: false));
+            var alone = await TestTeam.Search(MatchModeType.Matching, one);
+            string match = await alone.FindMatch() ?? throw new TimeoutException("no match");
+            await one.Request(new EnterMatch(Tricks.Guest(one), match));
+            await alone.Leave(one, match);
         });
     }
-
-    static RoomOptions OfFriends => new(3)
-    {
-        IsVisible = false, PlayerTtl = 60_000, EmptyRoomTtl = 60_000,
-        Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-            { RoomProperties.Mode, MatchModeType.Matching } }
-    };
-
-    static Task Save(Connection who) =>
-        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-            Set = new Fields { ["coin"] = 1 } }));
 
     /// <param name="pause">seconds between two runs</param>
     void Live(string what, double pause, Func<int, Task> act)
@@ -146,13 +135,17 @@ sealed class HonestPlayers : IAsyncDisposable
         {
             for (int i = 0; !isOver; i++)
             {
-                long start = begun[what] = Stopwatch.GetTimestamp();
+                long start = Stopwatch.GetTimestamp();
+                begun[what] = start;
                 try
                 {
                     await act(i);
                     took[what].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
                 }
-                catch (Exception exception) when (exception is CloudException or TimeoutException) { refused.Add($"{what}: {exception.Message}"); }
+                catch (Exception exception) when (exception is CloudException or TimeoutException)
+                {
+                    refused.Add($"{what}: {exception.Message}");
+                }
                 begun.Remove(what);
                 await Task.Delay(TimeSpan.FromSeconds(pause));
             }
@@ -168,9 +161,11 @@ sealed class HonestPlayers : IAsyncDisposable
         var half = new Dictionary<string, double>();
         foreach (var (what, times) in took)
         {
-            if (begun.TryGetValue(what, out long start) && Stopwatch.GetElapsedTime(start).TotalMilliseconds is var now
-                && (times.Count == 0 || now > times.Max()))
-                times.Add(now);
+            if (begun.TryGetValue(what, out long start))
+            {
+                double now = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+                if (times.Count == 0 || now > times.Max()) times.Add(now);
+            }
             times.Sort();
             if (times.Count > 0) half[what] = times[times.Count / 2];
             times.Clear();

@@ -21,9 +21,9 @@ sealed class Intruder : IDisposable
 
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {
-            if (length > Head && (data[offset] & IsPiece) != 0
-                && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count))
-                    length = 0;
+            bool isLast = length > Head && (data[offset] & IsPiece) != 0
+                && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count);
+            if (isLast) length = 0;
             else base.ProcessOutBoundPacket(ref to, ref data, ref offset, ref length);
         }
     }
@@ -74,8 +74,9 @@ sealed class Intruder : IDisposable
     {
         const int AtOnce = 90, PerSecond = 3;
         if (recordsSent >= AtOnce + PerSecond * welcome.Elapsed.TotalSeconds || !welcome.IsRunning) return 0;
-        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0,
-            .. BitStream.Write(new PlayerChoice { HeroIndex = recordsSent++ % 2 })]);
+        var choice = new PlayerChoice { HeroIndex = recordsSent % 2 };
+        recordsSent++;
+        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0, .. BitStream.Write(choice)]);
         return 1;
     }
 

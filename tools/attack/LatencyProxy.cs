@@ -9,7 +9,8 @@ sealed class LatencyProxy : IDisposable
     /// <summary>Delay in one direction.</summary>
     public static readonly TimeSpan Way = TimeSpan.FromMilliseconds(75);
 
-    readonly UdpClient here = new(new IPEndPoint(IPAddress.Loopback, 0)), there = new();
+    readonly UdpClient here = new(new IPEndPoint(IPAddress.Loopback, 0));
+    readonly UdpClient there = new();
     IPEndPoint? player;
 
     public LatencyProxy(string host, int port)

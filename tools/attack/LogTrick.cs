@@ -23,8 +23,13 @@ static class LogTrick
         var log = new ConcurrentQueue<string>();
         try
         {
-            await using var server = await VelmoraServer.Start(new() { Database = Path.Combine(folder, "log.db"),
-                HasStandIns = true, Log = log.Enqueue });
+            var options = new ServerOptions
+            {
+                Database = Path.Combine(folder, "log.db"),
+                HasStandIns = true,
+                Log = log.Enqueue,
+            };
+            await using var server = await VelmoraServer.Start(options);
             var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => Tricks.Enter(server.Address)));
             var seats = await TestMatchRoom.Of(players, MatchModeType.Matching);
             await Task.WhenAll(players.Zip(seats, (player, seat) => Send(server.Address.Host, player, seat)));

@@ -61,13 +61,14 @@ sealed class MatchGroup : IAsyncDisposable
     public async Task StartMatch(MatchModeType mode, int leader = 0, int coming = 6)
     {
         Leave();
-        (acted, Calls) = (-TicksBetweenActions, 0);
+        acted = -TicksBetweenActions;
+        Calls = 0;
         Connection[] all = [.. Players[leader..], .. Players[..leader]];
         var seats = await TestMatchRoom.Of(all, mode);
         Seat = seats[0];
         var first = await NetworkLink.Enter(all[0], Seat, new MatchRules());
-        links = [first, .. await Task.WhenAll(Enumerable.Range(1, coming - 1)
-            .Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules())))];
+        var others = Enumerable.Range(1, coming - 1).Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules()));
+        links = [first, .. await Task.WhenAll(others)];
         Frame = content.Value.NewMatch(first.Config).FirstFrame();
     }
 
@@ -104,7 +105,10 @@ sealed class MatchGroup : IAsyncDisposable
             }
             while (Frame.Tick < links[0].Log.Count);                        // catches up if the machine is slow
             return false;
-        }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, {Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}", what);
+        }, DescribeState, what);
+
+        string DescribeState() => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, "
+            + $"{Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}";
     }
 
     void Step(Action<NetworkLink, int> act)
@@ -130,9 +134,13 @@ sealed class MatchGroup : IAsyncDisposable
         var own = Frame.GetPlayerData(link.Ticket.Slot);
         if (own is { Lock: true }) return;
         var free = content.Value.Heroes.Where(static hero => hero.Price == null).ToArray();
-        link.SendRecord(link.Ticket.Slot, new PlayerChoice
-            { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true },
-                IsConfirmStartGame = true });
+        var choice = new PlayerChoice
+        {
+            HeroIndex = free[i % free.Length].Index,
+            Lock = own is { IsConfirmStartGame: true },
+            IsConfirmStartGame = true,
+        };
+        link.SendRecord(link.Ticket.Slot, choice);
     }
 
     /// <summary>Lets one side surrender, and all players see the end.</summary>

@@ -21,13 +21,15 @@ static class MatchMutations
         byte[] message = kind switch
         {
             ToRelay.Inputs => new byte[5 + random.Next(MostInputs) * InputBytes],
-            ToRelay.Command => [(byte)kind, (byte)command, .. new byte[4],
-                .. BitStream.Write(rules.Commands[command]())],
-            ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(new PlayerChoice
-                { HeroIndex = random.Next(20), IsConfirmStartGame = true, Lock = random.Next(2) == 0 })],
+            ToRelay.Command =>
+                [(byte)kind, (byte)command, .. new byte[4], .. BitStream.Write(rules.Commands[command]())],
+            ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(NextChoice(random))],
             _ => [(byte)kind, .. new byte[1 + random.Next(500)]]
         };
         for (int i = random.Next(Changed); i > 0; i--) message[random.Next(1, message.Length)] = (byte)random.Next(256);
         return random.Next(50) == 0 ? message[..random.Next(message.Length)] : message;
     }
+
+    static PlayerChoice NextChoice(Random random) =>
+        new() { HeroIndex = random.Next(20), IsConfirmStartGame = true, Lock = random.Next(2) == 0 };
 }

@@ -26,15 +26,14 @@ static class MatchTricks
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime - 1);
         if (!crew.IsReady) return await NeverCome(server);    // the players were too late themselves, on a busy machine
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
-        if (!await Tricks.IsAccepted(crew.Players[0], Search(crew.Players[0])))
-            return "a suspension for players who had confirmed";
-        await Wait.Until(async () => !await Tricks.IsAccepted(crew.Players[^1], Search(crew.Players[^1])),
+        if (!await FindsMatch(crew.Players[0])) return "a suspension for players who had confirmed";
+        await Wait.Until(async () => !await FindsMatch(crew.Players[^1]),
             what: "the player who never confirmed is suspended");
         return null;
-    }
 
-    static SeekRoom Search(Connection player) =>
-        new(Tricks.Guest(player), TestMatchRoom.Next(), JoinMethod.Match, Match: new((int)MatchModeType.Matching));
+        static async Task<bool> FindsMatch(Connection player) =>
+            await (await TestTeam.Search(MatchModeType.Matching, player)).FindMatch() != null;
+    }
 
     /// <summary>One player confirms and cancels until it counts for all.</summary>
     public static async Task<string?> BeReadyForOthers(Uri server)
@@ -43,14 +42,16 @@ static class MatchTricks
         await crew.StartMatch(MatchModeType.Matching);
         bool isReady = false;
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime / 2
-            || crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame,
-            (link, i) =>
-            {
-                if (i == 0)
-                    link.SendRecord(link.Ticket.Slot, new PlayerChoice { IsConfirmStartGame = isReady = !isReady });
-            });
+            || crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame, Toggle);
         return crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame
             ? "a match that five players haven't confirmed" : null;
+
+        void Toggle(NetworkLink link, int i)
+        {
+            if (i != 0) return;
+            isReady = !isReady;
+            link.SendRecord(link.Ticket.Slot, new PlayerChoice { IsConfirmStartGame = isReady });
+        }
     }
 
     /// <summary>
@@ -94,9 +95,9 @@ static class MatchTricks
 
         static void Call(NetworkLink link, int i)
         {
-            for (int call = 0; i == 0 && call < AtOnce; call++)
-                link.SendCommand(link.Ticket.Slot, tick: 0, new InputMessageCommand { IsEnabled = true,
-                    Type = InputMessageType.Gather });
+            if (i != 0) return;
+            var signal = new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Gather };
+            for (int call = 0; call < AtOnce; call++) link.SendCommand(link.Ticket.Slot, tick: 0, signal);
         }
     }
 
@@ -109,8 +110,8 @@ static class MatchTricks
         const int Played = 600, Most = 5;
         await using var crew = await Enter(server);
         await crew.BeginToPlay(MatchModeType.Matching);
-        using var masked = new SpoofedClient(server.Host,
-            await crew.Players[0].Request(crew.Seat with { IsSpectator = true }));
+        var ticket = await crew.Players[0].Request(crew.Seat with { IsSpectator = true });
+        using var masked = new SpoofedClient(server.Host, ticket);
         int end = crew.Frame.Tick + Played;
         await crew.Play(() => crew.Frame.Tick > end);
         return masked.Times > Most ? $"{masked.Times} times as much data for the forged address as was sent" : null;
@@ -124,7 +125,10 @@ static class MatchTricks
         await crew.BeginToPlay(MatchModeType.Matching);
         var lines = new List<Intruder>();
         for (int i = 0; i < Lines; i++)
-            lines.Add(new(server.Host, await crew.Players[0].Request(crew.Seat with { IsSpectator = true })));
+        {
+            var ticket = await crew.Players[0].Request(crew.Seat with { IsSpectator = true });
+            lines.Add(new(server.Host, ticket));
+        }
         int end = crew.Frame.Tick + 600;
         await crew.Play(() => crew.Frame.Tick > end);
         int there = lines.Count(static line => line.IsThere);
@@ -133,7 +137,6 @@ static class MatchTricks
     }
 
     static async Task<int> Credit(Connection player) =>
-        new Row((await player.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId",
-            player.SignedIn!.User.Id)))).Single()).As<Credit>()
-            .creditScore;
+        new Row((await player.Request(new GetPlayersRows(Rules.Credit.Class, player.SignedIn!.User.Id))).Single())
+            .As<Credit>().creditScore;
 }

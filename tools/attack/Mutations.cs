@@ -19,10 +19,10 @@ sealed class Mutations(int seed)
     /// <summary>Requests that end the session or the server's patience, and never show an error.</summary>
     static readonly Type[] endingRequests = [typeof(SignOut)];
 
-    public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope),
-        typeof(ActionContext) }.SelectMany(static known => known.Assembly.GetTypes())
-        .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters
-            && type.GetInterfaces().Any(IsRequest))
+    public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(ActionContext) }
+        .SelectMany(static known => known.Assembly.GetTypes())
+        .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters)
+        .Where(static type => type.GetInterfaces().Any(IsRequest))
         .Except(endingRequests).OrderBy(static type => type.Name)];
 
     static bool IsRequest(Type type) => type.IsGenericType && type.GetGenericTypeDefinition() == typeof(IRequest<>);
@@ -64,13 +64,16 @@ sealed class Mutations(int seed)
                 Interlocked.Increment(ref Sent);
                 try
                 {
-                    var answer = await player.Send(new(player.SignedIn!.User.Id, kind.Name, Guid.NewGuid(),
-                        JsonDocument.Parse(body).RootElement, 0, 0, ""));
+                    var content = JsonDocument.Parse(body).RootElement;
+                    string sender = player.SignedIn!.User.Id;
+                    var answer = await player.Send(new(sender, kind.Name, Guid.NewGuid(), content, 0, 0, ""));
                     Interlocked.Increment(ref Done);
                     Hear(answer);
                 }
-                catch (CloudException refusal)
-                    when (refusal.Code == CloudError.InternalError) { Faults.Enqueue($"{kind.Name} {body}"); }
+                catch (CloudException refusal) when (refusal.Code == CloudError.InternalError)
+                {
+                    Faults.Enqueue($"{kind.Name} {body}");
+                }
                 catch (CloudException) { }
             }
     }
@@ -129,8 +132,12 @@ sealed class Mutations(int seed)
         if (type == typeof(string)) return Word();
         if (type == typeof(bool)) return IsRare(2);
         if (type == typeof(Guid)) return Guid.NewGuid().ToString();
-        if (type.IsEnum) return IsRare(8) ? random.Next(-1, 100)
-            : Convert.ToInt32(Enum.GetValues(type).GetValue(random.Next(Enum.GetValues(type).Length)));
+        if (type.IsEnum)
+        {
+            if (IsRare(8)) return random.Next(-1, 100);
+            var values = Enum.GetValues(type);
+            return Convert.ToInt32(values.GetValue(random.Next(values.Length)));
+        }
         if (type.IsPrimitive) return numbers[random.Next(IsRare(3) ? numbers.Length : 8)];
         if (type == typeof(byte[])) return Convert.ToBase64String(new byte[random.Next(200)]);
         if (type == typeof(JsonElement)) return Anything(depth);
@@ -144,8 +151,8 @@ sealed class Mutations(int seed)
         {
             var each = type.GetElementType()
                 ?? (type.IsGenericType ? type.GetGenericArguments()[^1] : typeof(JsonElement));
-            return new JsonArray([.. Enumerable.Range(0, IsRare(20) ? 50 : random.Next(4))
-                .Select(_ => Of(each, depth + 1))]);
+            int count = IsRare(20) ? 50 : random.Next(4);
+            return new JsonArray([.. Enumerable.Range(0, count).Select(_ => Of(each, depth + 1))]);
         }
         var message = new JsonObject();
         foreach (var property in type.GetProperties(BindingFlags.Public | BindingFlags.Instance))

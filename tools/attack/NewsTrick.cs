@@ -34,19 +34,22 @@ static class NewsTrick
         await TapFriendsAPI.Instance.Online();
         var friends = await Task.WhenAll(Enumerable.Range(0, Friends).Select(_ => Tricks.Enter(server)));
         foreach (var friend in friends) await FriendTricks.Befriend(friend, own);
+        var status = Enumerable.Range(0, 10)
+            .ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190));
         await Task.WhenAll(friends.Select(async friend =>
         {
-            for (int i = 0; i < UpdatesOfEach; i++)
-                await friend.Request(new SetPresence(true, Enumerable.Range(0, 10)
-                    .ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190))));
+            for (int i = 0; i < UpdatesOfEach; i++) await friend.Request(new SetPresence(true, status));
         }));
         await Task.Delay(receiving);
         int asks = own.PendingRequests;
+        var text = new Fields { ["text"] = "miau" };
+        var save = new SaveSettings(PlayerSettings.Class, text);
         long begun = Stopwatch.GetTimestamp();
-        await Tricks.IsAccepted(own, new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-            Set = new Fields { ["text"] = "miau" } }));
+        await Tricks.IsAccepted(own, save);
         var took = Stopwatch.GetElapsedTime(begun);
         foreach (var friend in friends) await friend.DisposeAsync();
-        return asks > 0 ? $"{asks} requests that the player's client sends because of it, and delay a save by {took.TotalMilliseconds:0} ms" : null;
+        if (asks == 0) return null;
+        return $"{asks} requests that the player's client sends because of it, "
+            + $"and delay a save by {took.TotalMilliseconds:0} ms";
     }
 }

@@ -32,7 +32,8 @@ sealed class NonReadingClient : IDisposable
                 return new NetworkStream(line, ownsSocket: true);
             }
         }, disposeHandler: false);
-        await visitor.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri, small, end);
+        var address = new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri;
+        await visitor.socket.ConnectAsync(address, small, end);
         await visitor.Say("""{"protocol":"json","version":1}""", end);
         await visitor.SendRequest(new ResumeSession(signed.Session), end);
         return visitor;
@@ -46,8 +47,10 @@ sealed class NonReadingClient : IDisposable
         try
         {
             if (!IsCutOff)
-                await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] },
-                    CloudJson.Options), cancellation.Token);
+            {
+                var call = new { type = 1, target = "Call", arguments = (object[])[envelope] };
+                await Say(JsonSerializer.Serialize(call, CloudJson.Options), cancellation.Token);
+            }
         }
         catch (Exception exception) when (exception is WebSocketException or IOException) { IsCutOff = true; }
         return !IsCutOff;

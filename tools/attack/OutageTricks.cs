@@ -38,10 +38,12 @@ static class OutageTricks
             var since = Stopwatch.StartNew();
             while (link.Log.Count < known + Played && since.Elapsed < maxWait)
             {
-                visits.Add(new(address.Host, await liar.Request(seats[1] with { KnownTicks = 1 }), knows: Lie));
+                var ticket = await liar.Request(seats[1] with { KnownTicks = 1 });
+                visits.Add(new(address.Host, ticket, knows: Lie));
                 long visit = Stopwatch.GetTimestamp();
-                await Play(() => link.Log.Count > known + Played || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1,
-                    link);
+                bool HasWaited() => link.Log.Count > known + Played
+                    || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1;
+                await Play(HasWaited, link);
             }
             foreach (var visit in visits) visit.Dispose();
             return link.Log.Count < known + Played ? $"a match that stops for {maxWait.TotalSeconds} s" : null;
@@ -83,9 +85,12 @@ static class OutageTricks
             if (since.Elapsed > maxWait) return $"players without rooms for {maxWait.TotalSeconds} s";
         return null;
 
-        Task<bool> Open(int number) =>
-            Tricks.IsAccepted(player, new SeekRoom(Tricks.Guest(player), number, JoinMethod.Create, $"room{number}",
-                Options: new(10)));
+        Task<bool> Open(int number)
+        {
+            var guest = Tricks.Guest(player);
+            var request = new SeekRoom(guest, number, JoinMethod.Create, $"room{number}", Options: new(10));
+            return Tricks.IsAccepted(player, request);
+        }
     }
 
     static int FreePort()

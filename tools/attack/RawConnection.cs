@@ -22,8 +22,8 @@ sealed class RawConnection : IDisposable
         var line = new RawConnection();
         if (called != null) line.socket.Options.SetRequestHeader("Host", called);
         if (from != null) line.socket.Options.SetRequestHeader("X-Forwarded-For", from.ToString());
-        await line.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri,
-            CancellationToken.None);
+        var address = new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri;
+        await line.socket.ConnectAsync(address, CancellationToken.None);
         await line.Say("""{"protocol":"json","version":1}""");
         await line.Next();
         return line;
@@ -32,8 +32,8 @@ sealed class RawConnection : IDisposable
     public async Task<Response> Ask<T>(T request)
     {
         var envelope = new Envelope(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request));
-        await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] },
-            CloudJson.Options));
+        var call = new { type = 1, target = "Call", arguments = (object[])[envelope] };
+        await Say(JsonSerializer.Serialize(call, CloudJson.Options));
         while (true)
         {
             var said = JsonDocument.Parse(await Next()).RootElement;
@@ -43,9 +43,11 @@ sealed class RawConnection : IDisposable
     }
 
     /// <summary>Sends part of a request, and never its end.</summary>
-    public Task Begin(int bytes) =>
-        socket.SendAsync(Encoding.UTF8.GetBytes(new string(' ', bytes)), WebSocketMessageType.Text, endOfMessage: false,
-            CancellationToken.None);
+    public Task Begin(int bytes)
+    {
+        byte[] part = Encoding.UTF8.GetBytes(new string(' ', bytes));
+        return socket.SendAsync(part, WebSocketMessageType.Text, endOfMessage: false, CancellationToken.None);
+    }
 
     /// <summary>Reads until the server closes the connection.</summary>
     public async Task ReadUntilClosed(CancellationToken end)
@@ -53,14 +55,20 @@ sealed class RawConnection : IDisposable
         while ((await socket.ReceiveAsync(new byte[100], end)).MessageType != WebSocketMessageType.Close) { }
     }
 
-    Task Say(string text) => socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true,
-        CancellationToken.None);
+    Task Say(string text)
+    {
+        byte[] bytes = Encoding.UTF8.GetBytes(text + End);
+        return socket.SendAsync(bytes, WebSocketMessageType.Text, true, CancellationToken.None);
+    }
 
     async Task<string> Next()
     {
         var buffer = new byte[64 << 10];
-        while (!heard.Contains(End)) heard += Encoding.UTF8.GetString(buffer, 0,
-            (await socket.ReceiveAsync(buffer, CancellationToken.None)).Count);
+        while (!heard.Contains(End))
+        {
+            var received = await socket.ReceiveAsync(buffer, CancellationToken.None);
+            heard += Encoding.UTF8.GetString(buffer, 0, received.Count);
+        }
         string[] parts = heard.Split(End, 2);
         heard = parts[1];
         return parts[0];

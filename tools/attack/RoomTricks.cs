@@ -6,37 +6,26 @@ namespace Velmora.Tools;
 static class RoomTricks
 {
     static Task<RoomState> Seek(Connection who, long number, JoinMethod how, string room, MatchModeType mode,
-        Properties has, int seats = 3) =>
-        who.Request(new SeekRoom(Tricks.Guest(who), number, how, room,
-            Options: new(seats) { IsVisible = false,
-                Properties = [.. has, new(RoomProperties.Mode.Name, (int)mode)] }));
+        Properties has, int seats = 3)
+    {
+        var options = new RoomOptions(seats)
+        {
+            IsVisible = false,
+            Properties = [.. has, new(RoomProperties.Mode.Name, (int)mode)],
+        };
+        return who.Request(new SeekRoom(Tricks.Guest(who), number, how, room, Options: options));
+    }
 
     /// <summary>Leaves when the match begins, and searches with another player while the others wait.</summary>
     public static async Task<string?> LeaveAsItBegins(Uri server)
     {
         await using var honest = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
-        string home = RoomProperties.NewName();
-        var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
-        foreach (var one in (Connection[])[honest, other]) await one.Request(new ComeIn());
-        await Seek(honest, 1, JoinMethod.Create, home, MatchModeType.Matching, friends);
-        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home,
-            [new(2, new() { { RoomProperties.Invited, [other.SignedIn!.User.Id] } })]));
-        await Seek(other, 1, JoinMethod.Join, home, MatchModeType.Matching, friends);
-        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home,
-            [new(3, new() { { RoomProperties.IsSearching, true } })]));
-        string room = "";
-        foreach (var one in (Connection[])[honest, other])
-            room = (await one.Request(new SeekRoom(Tricks.Guest(one), 4, JoinMethod.Match,
-                Match: new((int)MatchModeType.Matching, home)))).Name;
-        for (bool hasBegun = false; !hasBegun; await Task.Delay(100))
-            foreach (var one in (Connection[])[honest, other])               // players who send nothing count as absent
-                hasBegun = (await one.Request(new HearRooms(Tricks.Guest(one), room,
-                    0))).Room?.Properties.Get(RoomProperties.HasStarted) == true;
-        await other.Request(new LeaveRoom(Tricks.Guest(other), room, KeepsSeat: false));
-        var again = Tricks.IsAccepted(other, new SeekRoom(Tricks.Guest(other), 5, JoinMethod.Match,
-            Match: new((int)MatchModeType.Matching)));
-        using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), room), new MatchRules());
+        var friends = await TestTeam.Search(MatchModeType.Matching, honest, other);
+        string match = await friends.FindMatch() ?? throw new InvalidOperationException("no match has begun");
+        await friends.Leave(other, match);
+        var again = (await TestTeam.Search(MatchModeType.Matching, other)).FindMatch();
+        using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), match), new MatchRules());
         var tick = new Engine.TickInput();
         for (; !again.IsCompleted; await Task.Delay(4))
         {
@@ -44,7 +33,7 @@ static class RoomTricks
             while (link.Receive(tick)) { }
             link.Flush();
         }
-        return await again ? "another match while the others wait" : null;
+        return await again != null ? "another match while the others wait" : null;
     }
 
     /// <summary>
@@ -56,8 +45,8 @@ static class RoomTricks
         await using var leader = await Tricks.Enter(server);
         await using var stranger = await Tricks.Enter(server);
         string room = leader.SignedIn!.User.Id + DateTimeOffset.UtcNow.ToUnixTimeSeconds();
-        try { await Seek(stranger, 1, JoinMethod.JoinOrCreate, room, MatchModeType.Matching,
-            new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType } }); }
+        var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
+        try { await Seek(stranger, 1, JoinMethod.JoinOrCreate, room, MatchModeType.Matching, friends); }
         catch (CloudException) { return null; }
         return "the lead of a room that belongs to others";
     }
@@ -68,13 +57,18 @@ static class RoomTricks
     public static async Task<string?> PlayAgain(Uri server)
     {
         await using var player = await Tricks.Enter(server);
-        string key = $"{Random.Shared.Next(100_000, 1_000_000)}", room = RoomProperties.NameForKey(key), before = "";
+        string key = $"{Random.Shared.Next(100_000, 1_000_000)}";
+        string room = RoomProperties.NameForKey(key);
+        string before = "";
         for (int i = 1; i <= 2; i++)
         {
             var has = new Properties
-                { { RoomProperties.AccessCode, key }, { RoomProperties.HasBots, true },
-                    { RoomProperties.HasStarted, true },
-                    { RoomProperties.GetSideKey(player.SignedIn!.User.Id), 0 } };
+            {
+                { RoomProperties.AccessCode, key },
+                { RoomProperties.HasBots, true },
+                { RoomProperties.HasStarted, true },
+                { RoomProperties.GetSideKey(player.SignedIn!.User.Id), 0 },
+            };
             await Seek(player, i, JoinMethod.Create, room, MatchModeType.CreateRoom, has, seats: 10);
             string match = (await player.Request(new EnterMatch(Tricks.Guest(player), room))).Match;
             if (match == before) return "the previous match instead of a new one";
@@ -93,7 +87,8 @@ static class RoomTricks
         await using var friend = await Tricks.Enter(server);
         await using var stranger = await Tricks.Enter(server);
         int key = Random.Shared.Next(100_000, 999_999);
-        string room = RoomProperties.NameForKey($"{key}"), none = RoomProperties.NameForKey($"{key + 1}");
+        string room = RoomProperties.NameForKey($"{key}");
+        string none = RoomProperties.NameForKey($"{key + 1}");
         var seat = (await TestMatchRoom.Of([friend], MatchModeType.CreateRoom, room: room))[0];
         await friend.Request(seat);
         var guest = Tricks.Guest(stranger);
@@ -105,9 +100,7 @@ static class RoomTricks
             ["entering with other rules"] = name => Send(new EnterMatch(guest with { Rules = "others" }, name)),
             ["polling"] = name => Send(new HearRooms(guest, name)),
             ["writing"] = name => Send(new UpdateRoom(guest, name, [new(1, new() { { "text", "meow" } })])),
-            ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false)),
-            ["searching"] = name => Send(new SeekRoom(guest, 1, JoinMethod.Match,
-                Match: new((int)MatchModeType.Matching, name)))
+            ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false))
         };
         foreach (var (what, send) in requests)
             if (await send(room) != await send(none)) return "a key that opens a room, by " + what;
@@ -128,10 +121,13 @@ static class RoomTricks
         const int Part = 200;
         foreach (bool isOwn in leads ? (bool[])[true, false] : [true])
         {
-            int i = 0;
-            while (await Tricks.IsAccepted(who, new UpdateRoom(Tricks.Guest(who), room,
-                [new(TestMatchRoom.Next(), new() { { "text" + i++, new string('r', Part) } },
-                    IsAboutPlayer: isOwn)]))) { }
+            bool isAccepted = true;
+            for (int i = 0; isAccepted; i++)
+            {
+                var text = new Properties { { "text" + i, new string('r', Part) } };
+                var update = new RoomUpdate(TestMatchRoom.Next(), text, IsAboutPlayer: isOwn);
+                isAccepted = await Tricks.IsAccepted(who, new UpdateRoom(Tricks.Guest(who), room, [update]));
+            }
         }
     }
 
@@ -152,13 +148,16 @@ static class RoomTricks
     {
         string room = RoomProperties.NewName();
         foreach (var one in both)                   // random requests of these accounts may have blocked the other one
-            await Tricks.IsAccepted(one, new BlockPlayer(both[one == both[0] ? 1 : 0].SignedIn!.User.Id, false));
+        {
+            var other = both[one == both[0] ? 1 : 0];
+            await Tricks.IsAccepted(one, new BlockPlayer(other.SignedIn!.User.Id, false));
+        }
         foreach (var one in both)
         {
+            bool leads = one == both[0];
             await one.Request(new SeekRoom(Tricks.Guest(one), TestMatchRoom.Next(),
-                one == both[0] ? JoinMethod.Create : JoinMethod.Join, room,
-                Options: new(both.Length) { PlayerTtl = 60_000 }));
-            await Fill(one, room, leads: one == both[0]);
+                leads ? JoinMethod.Create : JoinMethod.Join, room, Options: new(both.Length) { PlayerTtl = 60_000 }));
+            await Fill(one, room, leads);
         }
         return both.ToDictionary(static one => one, one => (Func<Task>)(() => Reconnect(one, room)));
     }
@@ -172,11 +171,15 @@ static class RoomTricks
         const int Seconds = 4, Most = 50;
         await using var honest = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
-        string room = (await TestMatchRoom.Of([honest, other], MatchModeType.CreateRoom))[0].Room;
+        var seats = await TestMatchRoom.Of([honest, other], MatchModeType.CreateRoom);
+        string room = seats[0].Room;
         await Fill(other, room);
         long told = 0;
-        honest.Subscribe<RoomNotification>(notice => Interlocked.Add(ref told,
-            CloudJson.Write(notice).GetRawText().Length));
+        honest.Subscribe<RoomNotification>(notice =>
+        {
+            int length = CloudJson.Write(notice).GetRawText().Length;
+            Interlocked.Add(ref told, length);
+        });
         long end = Environment.TickCount64 + Seconds * 1000;
         while (Environment.TickCount64 < end) await Reconnect(other, room);
         return told >> 10 > Most * Seconds ? $"{(told >> 10) / Seconds} KB per second for the opponent's client" : null;
@@ -198,8 +201,9 @@ static class RoomTricks
             await leader.Request(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
         if (await Tricks.IsAccepted(late, new SeekRoom(Tricks.Guest(late), 1, JoinMethod.Join, room)))
             return "a seat where he was blocked";
-        await Tricks.IsAccepted(early, new UpdateRoom(Tricks.Guest(early), room,
-            [new(2, new() { { PlayerProperties.ChatText, "meow" } }, IsAboutPlayer: true)]));
+        var line = new Properties { { PlayerProperties.ChatText, "meow" } };
+        await Tricks.IsAccepted(early,
+            new UpdateRoom(Tricks.Guest(early), room, [new(2, line, IsAboutPlayer: true)]));
         for (long end = Environment.TickCount64 + Longest; Environment.TickCount64 < end; await Task.Delay(500))
         {
             var now = (await leader.Request(new HearRooms(Tricks.Guest(leader), room))).Room!;

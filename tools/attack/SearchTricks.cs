@@ -1,5 +1,6 @@
 using System.Diagnostics;
 using System.Net;
+using Dapper;
 using Velmora.Client.Core;
 using Velmora.Server;
 using Velmora.Sim;
@@ -11,17 +12,21 @@ namespace Velmora.Tools;
 /// </summary>
 static class SearchTricks
 {
-    static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(1), maxWait = TimeSpan.FromSeconds(60);
+    static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(1);
 
-    static async Task<string?> On(Func<VelmoraServer, Task<string?>> trick)
+    static Task<string?> On(Func<VelmoraServer, Task<string?>> trick) => On((server, _) => trick(server));
+
+    /// <param name="trick">gets the server and the path of its database</param>
+    static async Task<string?> On(Func<VelmoraServer, string, Task<string?>> trick)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string path = Path.Combine(folder, "search.db");
         try
         {
             await using var server = await VelmoraServer.Start(
-                new() { Database = Path.Combine(folder, "search.db"), HasStandIns = true,
+                new() { Database = path, HasStandIns = true,
                     Content = static () => GameData.Reading });
-            return await trick(server);
+            return await trick(server, path);
         }
         finally { Directory.Delete(folder, true); }
     }
@@ -34,27 +39,19 @@ static class SearchTricks
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
         await player.Request(new ComeIn());
-        await server.OverwriteRow(player.SignedIn!.User.Id,
-            (MatchStatistics own) => (own.totalField, own.matchData.totalField, own.matchData.level) =
-                (Played, Played, level));
+        await server.OverwriteRow(player.SignedIn!.User.Id, (MatchStatistics own) =>
+        {
+            own.totalField = Played;
+            own.matchData.totalField = Played;
+            own.matchData.level = level;
+        });
         return player;
     }
 
-    static Task<RoomState> Search(Connection player, MatchModeType mode) =>
-        player.Request(new SeekRoom(Tricks.Guest(player), TestMatchRoom.Next(), JoinMethod.Match,
-            Match: new((int)mode)));
-
     /// <summary>Searches, and waits for the match to begin.</summary>
-    /// <returns>the match's room, or null if it doesn't begin in time</returns>
-    static async Task<RoomState?> Find(Connection player, MatchModeType mode)
-    {
-        var room = await Search(player, mode);
-        for (var since = Stopwatch.StartNew(); since.Elapsed < maxWait; await Task.Delay(pollInterval))
-            if ((await player.Request(new HearRooms(Tricks.Guest(player), room.Name))).Room is { } now
-                && now.Properties.Get(RoomProperties.HasStarted))
-                return now;
-        return null;
-    }
+    /// <returns>the match, or null if it doesn't begin in time</returns>
+    static async Task<string?> Find(Connection player, MatchModeType mode) =>
+        await (await TestTeam.Search(mode, player)).FindMatch();
 
     /// <summary>
     /// Many players online mean a longer search before bots fill the match. One person pretends to be many players, so
@@ -71,8 +68,9 @@ static class SearchTricks
             for (int program = 0; program < Programs; program++)
             {
                 var client = Tricks.Guest(one) with { Program = Guid.NewGuid() };
-                seats.Add((one, new(client, (await one.Request(new SeekRoom(client, 1, JoinMethod.Create,
-                    RoomProperties.NewName(), Options: new(10)))).Name)));
+                var opening = new SeekRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10));
+                var room = await one.Request(opening);
+                seats.Add((one, new(client, room.Name)));
             }
         }
         bool isOver = false;
@@ -83,8 +81,8 @@ static class SearchTricks
         isOver = true;
         await staying;
         foreach (var (one, _) in seats) await one.DisposeAsync();
-        return since.Elapsed.TotalSeconds > Usual ? $"a search of {since.Elapsed.TotalSeconds:0} s for another player"
-            : null;
+        double seconds = since.Elapsed.TotalSeconds;
+        return seconds > Usual ? $"a search of {seconds:0} s for another player" : null;
 
         async Task Stay()
         {
@@ -108,23 +106,24 @@ static class SearchTricks
             await crew.Surrender(team: 0);
             await crew.End();
         }
-        string room = (await Search(honest, MatchModeType.Matching)).Name;
-        return (await Search(crew.Players[0], MatchModeType.Matching)).Name == room
-            ? "a seat in matches of experienced players" : null;
+        string?[] matches = await Task.WhenAll(Find(honest, MatchModeType.Matching),
+            Find(crew.Players[0], MatchModeType.Matching));
+        return matches[0] == matches[1] ? "a seat in matches of experienced players" : null;
     });
 
     /// <summary>Six players of one household search separately, and some lose on purpose for the others.</summary>
-    public static Task<string?> PlayAtHome(Uri _) => On(async server =>
+    public static Task<string?> PlayAtHome(Uri _) => On(async (server, path) =>
     {
         const int Household = 6;
         var all = await Task.WhenAll(Enumerable.Range(0, Household)
             .Select(_ => Enter(server, from: HonestPlayers.Address)));
-        var rooms = await Task.WhenAll(all.Select(static one => Find(one, MatchModeType.Qualifying)));
-        string[] won = [.. all.Zip(rooms, static (one, room) =>
-            $"{room?.Name} {room?.Properties.Get(RoomProperties.GetSideKey(one.SignedIn!.User.Id))}")];
+        string?[] matches = await Task.WhenAll(all.Select(static one => Find(one, MatchModeType.Qualifying)));
+        if (matches.Contains(null)) return "searches without end";
+        foreach (var (one, match) in all.Zip(matches)) await one.Request(new EnterMatch(Tricks.Guest(one), match!));
         foreach (var one in all) await one.DisposeAsync();
-        if (rooms.Contains(null)) return "searches without end";
-        return won.Distinct().Count() > rooms.DistinctBy(static room => room!.Name).Count()
+        await using var database = Database.Create(path);
+        var begun = await database.Read(static c => c.QueryAsync<StoredRow>(StoredRow.SelectFrom<RunningMatch>()));
+        return begun.Any(static row => row.Read<RunningMatch>().Seats.DistinctBy(static seat => seat.Side).Count() > 1)
             ? "stars from team mates at home who lose on purpose" : null;
     });
 }

@@ -15,8 +15,11 @@ sealed class SpoofedClient : IDisposable
     {
         public int Sent, Back;
 
-        public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length) =>
-            (Back, length) = (Back + length, 0);
+        public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
+        {
+            Back += length;
+            length = 0;
+        }
 
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {

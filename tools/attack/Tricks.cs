@@ -19,7 +19,7 @@ static class Tricks
         ["rooms that hide the others in the list"] = HideRooms,
         ["a search with rules that nobody else has"] = SearchAlone,
         ["private data of other players"] = ReadOthers,
-        ["a search that reads every player's row"] = AskForNobody,
+        ["lists of what all players have"] = ListEverybody,
         ["a match, confirmed for the other players"] = MatchTricks.BeReadyForOthers,
         ["a match that one player never confirms"] = MatchTricks.NeverCome,
         ["the pot of a match that ends at once"] = MatchTricks.GiveUpAtOnce,
@@ -73,8 +73,8 @@ static class Tricks
         var friends = new Uri("http://192.0.2.7:27015");
         using var line = await RawConnection.Open(server, friends.Authority);
         string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-        return (await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, friends), IsNew: false))).Code == 0
-            ? "the player's account" : null;
+        var signed = new SignInWithKey(key.PublicKey, key.Sign(challenge, friends), IsNew: false);
+        return (await line.Ask(signed)).Code == 0 ? "the player's account" : null;
     }
 
     /// <summary>
@@ -94,11 +94,15 @@ static class Tricks
                 if (!await Come(one)) isFull.TrySetResult();
         }).ToArray();
         await isFull.Task;
-        await using var newcomer = new Connection(server) { ForwardedFor = house,
-            RequestTimeout = TimeSpan.FromMinutes(1) };
+        var patience = TimeSpan.FromMinutes(1);
+        await using var newcomer = new Connection(server) { ForwardedFor = house, RequestTimeout = patience };
         var since = Stopwatch.StartNew();
-        bool isIn;
-        while (!(isIn = await Come(newcomer)) && since.Elapsed < TimeSpan.FromSeconds(30)) await Task.Delay(1000);
+        bool isIn = await Come(newcomer);
+        while (!isIn && since.Elapsed < TimeSpan.FromSeconds(30))
+        {
+            await Task.Delay(1000);
+            isIn = await Come(newcomer);
+        }
         isOver = true;
         await Task.WhenAll(greedy);
         return isIn ? null : $"{since.Elapsed.TotalSeconds:0} s of waiting for the new player";
@@ -118,7 +122,7 @@ static class Tricks
         await using var honest = await Enter(server);
         await liar.Request(new ComeIn());
         var face = new Fields { ["userAvatar"] = new string('x', Long) };
-        if (await IsAccepted(liar, new SaveRows(new RowChange(Account.Class) { Set = face })))
+        if (await IsAccepted(liar, new SaveSettings(Account.Class, face)))
             return "a row that is too long for a match";
         var seats = await TestMatchRoom.Of([liar, honest], MatchModeType.Matching);
         using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());
@@ -142,11 +146,7 @@ static class Tricks
         return null;
     }
 
-    static RoomOptions OfFriends => new(3)
-    {
-        IsVisible = false, Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-            { RoomProperties.Mode, MatchModeType.Matching } }
-    };
+    static RoomOptions OfFriends => TestTeam.Options(MatchModeType.Matching);
 
     static async Task<string?> EnterUninvited(Uri server)
     {
@@ -155,15 +155,17 @@ static class Tricks
         await using var stranger = await Enter(server);
         string room = Guid.NewGuid().ToString();
         await leader.Request(new SeekRoom(Guest(leader), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends));
-        if ((await stranger.Request(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "")
-            return "the name of their room";
         if (await IsAccepted(stranger, new SeekRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room,
             Options: OfFriends))) return "a seat among them";
         await leader.Request(new UpdateRoom(Guest(leader), room,
             [new(2, new() { { RoomProperties.Invited, [friend.SignedIn!.User.Id] } })]));
         await friend.Request(new SeekRoom(Guest(friend), 1, JoinMethod.Join, room));
-        var lies = new Properties { { RoomProperties.IsSearching, true }, { RoomProperties.HasStarted, true },
-            { RoomProperties.KickedPlayers, [leader.SignedIn!.User.Id] } };
+        var lies = new Properties
+        {
+            { RoomProperties.IsSearching, true },
+            { RoomProperties.HasStarted, true },
+            { RoomProperties.KickedPlayers, [leader.SignedIn!.User.Id] },
+        };
         await friend.Request(new UpdateRoom(Guest(friend), room, [new(2, lies)]));
         var has = (await leader.Request(new SeekRoom(Guest(leader), 0, JoinMethod.Join, room))).Properties;
         return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false))
@@ -175,9 +177,13 @@ static class Tricks
         await using var owner = await Enter(server);
         await using var guest = await Enter(server);
         string room = Guid.NewGuid().ToString();
-        var has = new Properties { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.Title, "cats" },
+        var has = new Properties
+        {
+            { RoomProperties.Mode, MatchModeType.CreateRoom },
+            { RoomProperties.Title, "cats" },
             { RoomProperties.AccessCode, "0" },
-            { RoomProperties.HasStarted, false } };
+            { RoomProperties.HasStarted, false },
+        };
         var options = new RoomOptions(10) { Properties = has, LobbyProperties = RoomProperties.ListedProperties };
         var before = await owner.Request(new SeekRoom(Guest(owner), 1, JoinMethod.Create, room, Options: options));
         await guest.Request(new SeekRoom(Guest(guest), 1, JoinMethod.Join, room));
@@ -190,9 +196,9 @@ static class Tricks
             new(5, new() { { PlayerProperties.Side, 2 } }, IsAboutPlayer: true)
         ]));
         var after = await owner.Request(new SeekRoom(Guest(owner), 0, JoinMethod.Join, room));
-        return after.IsVisible && after.Properties.ContentEquals(before.Properties)
-            && after.Players[0].Properties.Count == 0
-            ? null : "control over another's room";
+        bool isUnchanged = after.IsVisible && after.Properties.ContentEquals(before.Properties)
+            && after.Players[0].Properties.Count == 0;
+        return isUnchanged ? null : "control over another's room";
     }
 
     static async Task<string?> HideRooms(Uri server)
@@ -201,18 +207,22 @@ static class Tricks
         await using var other = await Enter(server);
         var open = new RoomOptions(10)
         {
-            Properties = new() { { RoomProperties.Title, "hides" } }, LobbyProperties = [RoomProperties.Title.Name],
-            PlayerTtl = 600_000, EmptyRoomTtl = 600_000
+            Properties = new() { { RoomProperties.Title, "hides" } },
+            LobbyProperties = [RoomProperties.Title.Name],
+            PlayerTtl = 600_000,
+            EmptyRoomTtl = 600_000,
         };
         int made = 0;
-        while (made < 100 && await IsAccepted(other, new SeekRoom(Guest(other), made + 1, JoinMethod.Create,
-            Guid.NewGuid().ToString(), Options: open))) made++;
+        SeekRoom Opening() => new(Guest(other), made + 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: open);
+        while (made < 100 && await IsAccepted(other, Opening())) made++;
         string room = Guid.NewGuid().ToString();
         await honest.Request(new SeekRoom(Guest(honest), 1, JoinMethod.Create, room, Options: new(10)));
         RoomEntry[] list = [];
-        await Wait.Until(async () => (list =
-            (await honest.Request(new HearRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
-            () => $"{list.Length} entries", "the list has the room of an honest player");
+        await Wait.Until(async () =>
+        {
+            list = (await honest.Request(new HearRooms(Guest(honest), List: 0))).Rooms!;
+            return list.Any(entry => entry.Name == room);
+        }, () => $"{list.Length} entries", "the list has the room of an honest player");
         int his = list.Count(entry => entry.Properties.Get(RoomProperties.Title) == other.SignedIn!.User.Nickname);
         if (made == 100) return "a hundred rooms for one player";
         return his > 1 ? $"{his} of {list.Length} entries in the list" : null;
@@ -227,14 +237,20 @@ static class Tricks
         string home = Guid.NewGuid().ToString();
         var options = new RoomOptions(2 * Side)
         {
-            IsVisible = false, Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+            IsVisible = false,
+            Properties = new()
+            {
+                { RoomProperties.RoomType, RoomProperties.TeamRoomType },
                 { RoomProperties.Mode, MatchModeType.Qualifying },
-                { RoomProperties.Invited, ids } }
+                { RoomProperties.Invited, ids },
+            },
         };
         int there = 0;
         foreach (var one in friends)
-            if (await IsAccepted(one, new SeekRoom(Guest(one), 1, JoinMethod.JoinOrCreate, home, Options: options)))
-                there++;
+        {
+            var entry = new SeekRoom(Guest(one), 1, JoinMethod.JoinOrCreate, home, Options: options);
+            if (await IsAccepted(one, entry)) there++;
+        }
         foreach (var one in friends) await one.DisposeAsync();
         return there > Side ? $"a ranked match of {there} friends against each other" : null;
     }
@@ -247,9 +263,9 @@ static class Tricks
         var line = new Properties { { RoomProperties.Version, new string('t', Long) } };
         var client = Guest(one);
         var room = Guid.NewGuid().ToString();
-        if (await IsAccepted(one, new SeekRoom(client, 1, JoinMethod.Create, Guid.NewGuid().ToString(),
-            Options: new(10) { Properties = line, LobbyProperties = RoomProperties.ListedProperties })))
-                return "a long entry in the list";
+        var listed = new RoomOptions(10) { Properties = line, LobbyProperties = RoomProperties.ListedProperties };
+        var opening = new SeekRoom(client, 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: listed);
+        if (await IsAccepted(one, opening)) return "a long entry in the list";
         await one.Request(new SeekRoom(client, 2, JoinMethod.Create, room,
             Options: new(10) { LobbyProperties = RoomProperties.ListedProperties }));
         return await IsAccepted(one, new UpdateRoom(client, room, [new(3, line)]))
@@ -270,8 +286,8 @@ static class Tricks
         await liar.Request(new SeekRoom(Guest(liar), 1, JoinMethod.Create, room,
             Options: new(10) { Properties = title, LobbyProperties = RoomProperties.ListedProperties }));
         await liar.Request(new UpdateRoom(Guest(liar), room, [new(2, new() { { RoomProperties.Title, Insult } })]));
-        string called = (await other.Request(new SeekRoom(Guest(other), 1, JoinMethod.Join,
-            room))).Properties.Get(RoomProperties.Title);
+        var entered = await other.Request(new SeekRoom(Guest(other), 1, JoinMethod.Join, room));
+        string called = entered.Properties.Get(RoomProperties.Title);
         return called != liar.SignedIn!.User.Nickname ? "a room with the title  " + called : null;
     }
 
@@ -283,17 +299,17 @@ static class Tricks
         foreach (var one in (Connection[])[other, liar]) await one.Request(new ComeIn());
         string name = "Tiger" + other.SignedIn!.User.ShortId;
         await other.Request(new Rename(name, 0));
-        foreach (string hidden in (string[])[name.ToLowerInvariant(),
-            .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter)])
-            if (await IsAccepted(liar, new Rename(hidden, 0))) return $"the name \"{hidden}\" beside \"{name}\"";
+        var invisible = "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter);
+        foreach (string twin in (string[])[name.ToLowerInvariant(), .. invisible])
+            if (await IsAccepted(liar, new Rename(twin, 0))) return $"the name \"{twin}\" beside \"{name}\"";
         return null;
     }
 
     static async Task<string?> SearchAlone(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new SeekRoom(Guest(player, rules: "his own"), 1, JoinMethod.Match,
-            Match: new((int)MatchModeType.Matching));
+        var search = new SeekRoom(Guest(player, rules: "his own"), 1, JoinMethod.Create, RoomProperties.NewName(),
+            Options: OfFriends);
         return await IsAccepted(player, search) ? "a search among players with the same rules" : null;
     }
 
@@ -302,22 +318,34 @@ static class Tricks
         await using var other = await Enter(server);
         await using var curious = await Enter(server);
         string id = other.SignedIn!.User.Id;
-        await other.Request(new ComeIn());
+        var rows = (await other.Request(new ComeIn())).Own;
         await other.Request(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
         if ((await curious.Request(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 })
             return "the invitations of another player";
-        if ((await curious.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
-            id))))[0].Fields.ContainsKey("coin"))
-            return "another player's balance";
-        var guess = new RowQuery(Account.Class).Where("userId", id).AtLeast("coin", 0);
-        return await curious.Request(new CountRows(guess)) > 0 ? "another player's balance, by guessing" : null;
+        string[] open = [PlayerRank.Class, Rules.Credit.Class, PrivacySettings.Class, Mute.Class];
+        foreach (var row in rows.ExceptBy(open, static row => row.Class))
+        {
+            RowData?[] found = [await Get(new GetRow(row.Class, row.Id)),
+                .. await Get(new GetPlayersRows(row.Class, id)) ?? []];
+            if (Array.Find(found, static row => row != null) is { } seen
+                && (row.Class != Account.Class || seen.Fields.ContainsKey(nameof(Account.coin))))
+                return $"another player's {row.Class}";
+        }
+        return null;
+
+        async Task<T?> Get<T>(IRequest<T> request)
+        {
+            try { return await curious.Request(request); }
+            catch (CloudException) { return default; }
+        }
     }
 
-    static async Task<string?> AskForNobody(Uri server)
+    static async Task<string?> ListEverybody(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new RowQuery(PlayerRank.Class).Where("userName", "nobody").OrderBy("level", descending: true)
-            .OrderBy("stars", descending: true);
-        return await IsAccepted(player, new FindRows(search)) ? "a search through all rows" : null;
+        foreach (string many in (string[])[MatchHistoryDetails.Class, MatchHistoryEntry.Class, PlayerMail.Class])
+            if (await IsAccepted(player, new GetPlayersRows(many, GetPlayersRows.SharedByAll)))
+                return $"a list of all rows of {many}";
+        return await IsAccepted(player, new ListTopRanks(int.MaxValue)) ? "the ranks of all players" : null;
     }
 }

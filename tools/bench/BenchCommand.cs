@@ -12,7 +12,9 @@ readonly record struct Measurement(string What, double Measured, double Limit, s
     {
         var invariant = CultureInfo.InvariantCulture;
         string measured = Measured.ToString(Measured < 10 ? "0.00" : "0", invariant) + Unit;
-        return $"{What,-62}{measured,14}   {(IsLeast ? "at least" : "at most"),8} {Limit.ToString(invariant)}{Unit,-6} {(IsWithinLimit ? "met" : "missed")}";
+        string side = IsLeast ? "at least" : "at most";
+        return $"{What,-62}{measured,14}   {side,8} {Limit.ToString(invariant)}{Unit,-6} "
+            + (IsWithinLimit ? "met" : "missed");
     }
 }
 
@@ -45,8 +47,11 @@ static class BenchCommand
             return 0;
         }
         var chosen = parts.Where(p => part == null || p.Name == part).ToArray();
-        if (chosen.Length == 0) throw new UsageException($"there is no part {part}; use one of {string.Join(", ", parts.Select(p => p.Name))}");
-        var (bars, isWhole) = (new ConcurrentQueue<Measurement>(), true);
+        if (chosen.Length == 0)
+            throw new UsageException(
+                $"there is no part {part}; use one of {string.Join(", ", parts.Select(p => p.Name))}");
+        var bars = new ConcurrentQueue<Measurement>();
+        bool isWhole = true;
         MachineLoad.Look();
         void Measure((string Name, Func<bool, IEnumerable<Measurement>> Run) part)
         {
@@ -65,13 +70,21 @@ static class BenchCommand
                 isWhole = false;
             }
         }
-        // in parallel, because the times don't matter
-        if (isOnce) Task.WaitAll([.. chosen.Select(part => Task.Factory.StartNew(() => Measure(part),
-            TaskCreationOptions.LongRunning))]);
+        if (isOnce)
+        {
+            // in parallel, because the times don't matter
+            var running = chosen.Select(part =>
+                Task.Factory.StartNew(() => Measure(part), TaskCreationOptions.LongRunning));
+            Task.WaitAll([.. running]);
+        }
         else Array.ForEach(chosen, Measure);
         if (MachineLoad.Delay > MachineLoad.Busy)
-            Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-                $"The machine was busy: everything took {MachineLoad.Delay:0.0} times as long. Missed limits may be met on a quiet machine."));
-        return !isWhole ? 3 : isOnce || bars.All(b => b.IsWithinLimit) ? 0 : 1;
+        {
+            string delay = MachineLoad.Delay.ToString("0.0", CultureInfo.InvariantCulture);
+            Console.WriteLine($"The machine was busy: everything took {delay} times as long. "
+                + "Missed limits may be met on a quiet machine.");
+        }
+        if (!isWhole) return 3;
+        return isOnce || bars.All(b => b.IsWithinLimit) ? 0 : 1;
     }
 }

@@ -48,10 +48,8 @@ sealed class CpuReservation : IDisposable
     /// <summary>Restricts this process, and those that it starts from now on.</summary>
     static void Restrict(int[] cores)
     {
-        var start = new ProcessStartInfo("taskset", ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores),
-            $"{Environment.ProcessId}"])
-            { RedirectStandardOutput = true };
-        using var set = Process.Start(start)!;
+        string[] words = ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores), $"{Environment.ProcessId}"];
+        using var set = Process.Start(new ProcessStartInfo("taskset", words) { RedirectStandardOutput = true })!;
         set.StandardOutput.ReadToEnd();
         set.WaitForExit();
         if (set.ExitCode != 0) throw new InvalidOperationException("taskset can't restrict this process to some cores");

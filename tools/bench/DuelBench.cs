@@ -16,19 +16,21 @@ static class DuelBench
         Connection[] accounts = [await ServerBench.Enter(server), await ServerBench.Enter(server)];
         foreach (var account in accounts) await account.Request(new ComeIn());
         var seats = await TestMatchRoom.Of(accounts, MatchModeType.Solo);
+        var freeHeroes = content.Heroes.Where(static hero => hero.Price == null).ToArray();
         var duel = new List<RelaySession>();
         for (int i = 0; i < seats.Length; i++)
         {
             var link = await NetworkLink.Enter(accounts[i], seats[i], new MatchRules());
-            duel.Add(Join(new(link, content.NewMatch, link.Ticket.Slot), link.Ticket.Slot,
-                content.Heroes.Where(static hero => hero.Price == null).ElementAt(i)));
+            int slot = link.Ticket.Slot;
+            duel.Add(Join(new(link, content.NewMatch, slot), slot, freeHeroes[i]));
         }
-        for (var before =
-            Stopwatch.GetTimestamp(); duel[0].Verified.Global.Status != GamePlayStatus.Finished; await Task.Delay(5))
+        long before = Stopwatch.GetTimestamp();
+        while (duel[0].Verified.Global.Status != GamePlayStatus.Finished)
         {
             double time = Stopwatch.GetElapsedTime(before).TotalSeconds;
             before = Stopwatch.GetTimestamp();
             foreach (var player in duel) player.Update(time);
+            await Task.Delay(5);
         }
         long end = Stopwatch.GetTimestamp();
         await accounts[0].Request(new GetMatchOutcome(((NetworkLink)duel[0].Link).Ticket.Match));

@@ -26,9 +26,11 @@ static class MachineLoad
             long start = Stopwatch.GetTimestamp();
             Work();
             double took = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
-            (all, min) = (all + took, Math.Min(min, took));
+            all += took;
+            min = Math.Min(min, took);
         }
-        (sum, looks) = (sum + all / Pieces / min, looks + 1);
+        sum += all / Pieces / min;
+        looks++;
     }
 
     static void Work()

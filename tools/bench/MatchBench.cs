@@ -56,16 +56,16 @@ sealed unsafe class MatchBench
             while (again.Tick < frame.Tick) Time(again);
         }
         double second = Stopwatch.Frequency;
-        yield return new("match of six bots on one core, times real time",
-            frame.Tick / 60.0 / (quickest.Sum() / second), 80, "x", IsLeast: true);
+        double speed = frame.Tick / 60.0 / (quickest.Sum() / second);
+        yield return new("match of six bots on one core, times real time", speed, 80, "x", IsLeast: true);
         yield return new("share of six bots in a tick", 100 * ShareOfBots(setup, calm), 33.3, "%");
         yield return new("bytes allocated per tick after the first second", bytes / (double)frame.Tick, 0, "");
-        yield return new("longest tick after the match has begun", quickest.Skip(begun).Max() * 1000 / second, 2,
-            " ms");
+        double longest = quickest.Skip(begun).Max() * 1000 / second;
+        yield return new("longest tick after the match has begun", longest, 2, " ms");
         yield return new("methods compiled during the first match", methods, 0, "");
         yield return new($"copying a frame of {max} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
-        yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated",
-            LateInput(setup, fullest), 4, " ms");
+        double late = LateInput(setup, fullest);
+        yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated", late, 4, " ms");
         foreach (var kept in calm) kept.Dispose();
         yield return new("skipping ten minutes of a replay", Jump(setup), 3, " s");
     }
@@ -102,7 +102,8 @@ sealed unsafe class MatchBench
         copy.CopyFrom(full);
         nuint size = (nuint)full.UsedBytes;
         void* from = NativeMemory.AllocZeroed(size), to = NativeMemory.AllocZeroed(size);
-        double ours = Best(() => copy.CopyFrom(full)), plain = Best(() => Buffer.MemoryCopy(from, to, size, size));
+        double ours = Best(() => copy.CopyFrom(full));
+        double plain = Best(() => Buffer.MemoryCopy(from, to, size, size));
         NativeMemory.Free(from);
         NativeMemory.Free(to);
         return ours / plain;

@@ -21,8 +21,9 @@ sealed class RelayLoad : IDisposable
 
         public int Ticks { get; private set; }
 
-        /// <summary>When the last tick arrived, and the longest gap between two ticks since the last count.</summary>
+        /// <summary>When the last tick arrived.</summary>
         public long Newest = Stopwatch.GetTimestamp();
+        /// <summary>The longest gap between two ticks since the last count.</summary>
         public TimeSpan Gap;
         public int Counted;
 
@@ -41,8 +42,11 @@ sealed class RelayLoad : IDisposable
                 // Only counts the ticks. Each begins with two bytes that tell which slots follow, and longer parts
                 // begin with their length.
                 int before = Ticks;
-                if (from <= Ticks) Ticks = Math.Max(Ticks,
-                    from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
+                if (from <= Ticks)
+                {
+                    var ticks = reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes];
+                    Ticks = Math.Max(Ticks, from + Count(ticks));
+                }
                 if (Ticks == before) return;
                 var pause = Stopwatch.GetElapsedTime(Newest);
                 if (pause > Gap) Gap = pause;
@@ -121,11 +125,16 @@ sealed class RelayLoad : IDisposable
     /// </summary>
     public (double Ticks, double Gap) Count()
     {
-        var felt = (players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds, players.Max(
-            static p => Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.Newest).TotalMilliseconds)));
+        double ticks = players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds;
+        double gap = players.Max(static p =>
+            Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.Newest).TotalMilliseconds));
         counted.Restart();
-        foreach (var player in players) (player.Counted, player.Gap) = (player.Ticks, default);
-        return felt;
+        foreach (var player in players)
+        {
+            player.Counted = player.Ticks;
+            player.Gap = default;
+        }
+        return (ticks, gap);
     }
 
     void Play(int own)

@@ -58,12 +58,13 @@ static class RoomBench
                 one.DisposeAsync().AsTask().GetAwaiter().GetResult();
             // After the first players, because they make the server compile code once.
             double before = Memory(server.Process);
-            Player[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult()
-                .Select(connection => new Player(connection))];
+            var connections = ServerBench.Enter(address, crowd).GetAwaiter().GetResult();
+            Player[] players = [.. connections.Select(connection => new Player(connection))];
             double memory = (Memory(server.Process) - before) / crowd;
-            yield return new($"{crowd} players who search at once get rooms within", Gather(players), 2, " s");
-            yield return new("room searches per second on one server",
-                Search(players, isOnce).GetAwaiter().GetResult(), 2000, "", IsLeast: true);
+            double gathering = Gather(players);
+            yield return new($"{crowd} players who search at once get rooms within", gathering, 2, " s");
+            double searches = Search(players, isOnce).GetAwaiter().GetResult();
+            yield return new("room searches per second on one server", searches, 2000, "", IsLeast: true);
             yield return new("server memory per connected player", memory, 250, " KB");
             foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
         }
@@ -77,20 +78,24 @@ static class RoomBench
         foreach (int count in (int[])[1, 2, 4])
         {
             using var servers = new Servers(count, areMeasured: true);
-            Player[] players = [.. Task.WhenAll(servers.Addresses.Select(address =>
-                ServerBench.Enter(address, crowd / count))).GetAwaiter().GetResult()
-                .SelectMany((own, i) => own.Select(connection => new Player(connection) { Server = i }))];
+            var entering = servers.Addresses.Select(address => ServerBench.Enter(address, crowd / count));
+            var connections = Task.WhenAll(entering).GetAwaiter().GetResult();
+            Player[] players = [.. connections.SelectMany((own, i) =>
+                own.Select(connection => new Player(connection) { Server = i }))];
             string these = (count == 1 ? "one server" : $"{count} servers")
                 + (servers.HaveCores ? ", a core each" : "");
             double found = Search(players, isOnce).GetAwaiter().GetResult();
-            yield return new($"searches per second by {crowd} players, {these}", found,
-                count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 }, "", IsLeast: true);
+            int least = count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 };
+            yield return new($"searches per second by {crowd} players, {these}", found, least, "", IsLeast: true);
             if (count == 1) alone = found;
-            if (count == 4) yield return new("the same, times one server", found / alone, servers.HaveCores ? 2 : 1,
-                "x", IsLeast: true);
+            if (count == 4)
+            {
+                int leastGain = servers.HaveCores ? 2 : 1;
+                yield return new("the same, times one server", found / alone, leastGain, "x", IsLeast: true);
+            }
             var rooms = Settle(players).GetAwaiter().GetResult();
-            yield return new($"median response, {Writes} room changes per second, {these}",
-                Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult(), 20, " ms");
+            double response = Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult();
+            yield return new($"median response, {Writes} room changes per second, {these}", response, 20, " ms");
             if (count == 4)
             {
                 var ending = Task.Run(async () =>
@@ -99,11 +104,11 @@ static class RoomBench
                     await Task.Delay(hangTime);
                     servers.Hang(count - 1, false);
                 });
-                yield return new($"median response of the others while one server hangs",
-                    Write(rooms, hangTime, player => player.Server != count - 1).GetAwaiter().GetResult(), 100, " ms");
+                double others = Write(rooms, hangTime, player => player.Server != count - 1).GetAwaiter().GetResult();
+                yield return new("median response of the others while one server hangs", others, 100, " ms");
                 ending.GetAwaiter().GetResult();
-                yield return new("longest search on the others while one server hangs",
-                    SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult(), 4, " s");
+                double longest = SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult();
+                yield return new("longest search on the others while one server hangs", longest, 4, " s");
             }
             Task.WhenAll(players.Select(player => player.Connection.DisposeAsync().AsTask())).GetAwaiter().GetResult();
         }
@@ -130,17 +135,20 @@ static class RoomBench
         var all = new List<(long Start, Task<double> Took)>();
         var watch = Stopwatch.StartNew();
         for (int written = 0; watch.Elapsed < time; await Task.Delay(5))
+        {
             for (; written < watch.Elapsed.TotalSeconds * Writes; written++)
             {
                 var (player, client, room) = rooms[Random.Shared.Next(rooms.Length)];
                 if (!counts(player)) continue;
+                player.Number++;
+                var change = new UpdateRoom(client, room, [new(player.Number, new() { { "n", written } })]);
                 long start = Stopwatch.GetTimestamp();
-                all.Add((start, Took(start, player.Connection.Request(new UpdateRoom(client, room,
-                    [new(++player.Number, new() { { "n", written } })])))));
+                all.Add((start, Took(start, player.Connection.Request(change))));
             }
-        double[] took = [.. all.Select(one => one.Took.IsCompletedSuccessfully
-            ? one.Took.Result : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds)
-            .Order()];
+        }
+        var times = all.Select(one => one.Took.IsCompletedSuccessfully ? one.Took.Result
+            : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds);
+        double[] took = [.. times.Order()];
         await Task.WhenAll(all.Select(one => one.Took));
         return took[took.Length / 2];
 
@@ -159,17 +167,21 @@ static class RoomBench
         {
             await Task.Delay(hangTime);                                // until the last server is back among the others
             servers.Hang(one, true);
-            longest = Math.Max(longest,
-                (await Task.WhenAll(players.Where(player => player.Server != one).Take(Few).Select(Took))).Max());
+            var searches = players.Where(player => player.Server != one).Take(Few).Select(Took);
+            double[] times = await Task.WhenAll(searches);
+            longest = Math.Max(longest, times.Max());
             servers.Hang(one, false);
         }
         return longest;
 
         static async Task<double> Took(Player player)
         {
+            player.Number++;
+            var client = new RoomClientIdentity("eu", "", player.Connection.Id, Hanging);
+            var search = new SeekRoom(client, player.Number, JoinMethod.JoinRandomOrCreate, null,
+                new(PlayersOfMatch, []), new(PlayersOfMatch));
             long start = Stopwatch.GetTimestamp();
-            await player.Connection.Request(new SeekRoom(new("eu", "", player.Connection.Id, Hanging), ++player.Number,
-                JoinMethod.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
+            await player.Connection.Request(search);
             return Stopwatch.GetElapsedTime(start).TotalSeconds;
         }
     }
@@ -222,22 +234,29 @@ static class RoomBench
                     using var next = DeviceKey.Create();
                     await player.Connection.SignIn(next, isNew: true);
                 }
-                await player.Connection.Request(new SeekRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
-                    new(PlayersOfMatch, new() { { "C0", 4 } }),
-                    options));
+                var search = new SeekRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
+                    new(PlayersOfMatch, new() { { "C0", 4 } }), options);
+                await player.Connection.Request(search);
                 Interlocked.Increment(ref found);
             }
         }).ToArray();
         await Task.Delay(TimeSpan.FromSeconds(isOnce ? 1 : WarmUpSeconds));
-        double each = await Count(), before;
-        do before = each; while (!isOnce && (each = await Count()) > before * Rises);
+        double each = await Count();
+        double before;
+        do
+        {
+            before = each;
+            if (!isOnce) each = await Count();
+        }
+        while (each > before * Rises);
         goesOn = false;
         await Task.WhenAll(searching);
         return Math.Max(each, before);
 
         async Task<double> Count()
         {
-            var (start, watch) = (found, Stopwatch.StartNew());
+            int start = found;
+            var watch = Stopwatch.StartNew();
             await Task.Delay(Seconds * 1000);
             return (found - start) / watch.Elapsed.TotalSeconds;
         }

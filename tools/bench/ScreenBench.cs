@@ -1,4 +1,5 @@
 using System.Globalization;
+using System.Text;
 using System.Text.RegularExpressions;
 using Velmora.Client.Core;
 using Velmora.Client.Match;
@@ -44,39 +45,48 @@ static partial class ScreenBench
         """;
 
     /// <summary>Screens with many elements. Home has a row of its own in the window's measurements.</summary>
-    static readonly (string Table, string What)[] busiest = [("heroes", "of the longest list"), ("shop", "of the shop"),
-        ("pethome", "of the pet home")];
+    static readonly (string Table, string What)[] busiest =
+        [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
 
-    static readonly ILookup<bool, string> screens =
-        Panel.Tables.ToLookup(static table => Panel.CreateFor(table)!.GetType()
-            .Namespace == typeof(GameScene).Namespace);
+    /// <summary>The screens of matches (true), and those of home (false).</summary>
+    static readonly ILookup<bool, string> screens = Panel.Tables.ToLookup(static table =>
+        Panel.CreateFor(table)!.GetType().Namespace == typeof(GameScene).Namespace);
 
     public static IEnumerable<Measurement> Run(bool isOnce)
     {
         string program = WindowBench.Find();
         var times = Enumerable.Range(0, isOnce ? 1 : Runs);
         var runs = times.Select(_ => Play(program, Round(isWatched: true, isOnce) + "+0 end")).ToArray();
-        var (slowest, opening) =
-            runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value))
-                .GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
+        var openings = runs.SelectMany(static said =>
+            Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value));
+        var (slowest, opening) = openings
+            .GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
             .Select(static screen => (screen.Key, screen.Min())).MaxBy(static screen => screen.Item2);
         yield return new($"slowest screen ({slowest}), from the tap to the first frame", opening / 1000, .1, " s");
         foreach (var (table, what) in busiest)
-            yield return new($"frames per second {what}, 1280 x 720",
-                runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])),
-                60, "", IsLeast: true);
-        yield return new("from the end of a match to the team room",
-            times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
-        var (early, late, weighed) = isOnce ? (1, 2, 1) : (5, 50, 10);
-        string rounds = string.Concat(Enumerable.Range(1, late)
-            .Select(round => Round(isWatched: false, isOnce)
-                + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
+        {
+            string speed = $@"^in {table}\n(\d+)";
+            double frames = runs.Max(said => Number(Regex.Match(said, speed, RegexOptions.Multiline).Groups[1]));
+            yield return new($"frames per second {what}, 1280 x 720", frames, 60, "", IsLeast: true);
+        }
+        double returning = times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1]));
+        yield return new("from the end of a match to the team room", returning, 5, " s");
+        int early = isOnce ? 1 : 5;
+        int late = isOnce ? 2 : 50;
+        int weighed = isOnce ? 1 : 10;
+        string RoundWithMemory(int round)
+        {
+            bool isWeighed = round >= early && round < early + weighed || round > late - weighed;
+            return Round(isWatched: false, isOnce) + (isWeighed ? "+0 memory\n" : "");
+        }
+        string rounds = string.Concat(Enumerable.Range(1, late).Select(RoundWithMemory));
         // Rendered images are cached until the cache is full, which takes some rounds. Of ten rounds in a row, the
         // lowest value counts.
-        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1]))
-            .Chunk(weighed)
-            .Select(static found => found.Min()).ToArray();
-        yield return new($"memory after {late} rounds through {(isOnce ? "some" : "all")} screens, times {early} rounds",
+        var samples = Memory().Matches(Play(program, rounds + "+0 end"))
+            .Select(static found => Number(found.Groups[1]));
+        double[] memory = [.. samples.Chunk(weighed).Select(static some => some.Min())];
+        string which = isOnce ? "some" : "all";
+        yield return new($"memory after {late} rounds through {which} screens, times {early} rounds",
             memory[1] / memory[0], 1.05, "x");
     }
 
@@ -87,18 +97,29 @@ static partial class ScreenBench
     /// speed: requests keep their screen open until the response comes, and the server delays players who send too
     /// many.
     /// </summary>
-    static string Round(bool isWatched, bool isOnce) => string.Concat(new[] { false, true }.Select(isMatch =>
-        (isWatched ? "" : $"+0 pace {(isMatch ? "off" : "on")}\n")
-            + $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(
-                (isOnce ? Few(isMatch) : screens[isMatch]).Select(table => Visit(table, isWatched)))));
+    static string Round(bool isWatched, bool isOnce)
+    {
+        var script = new StringBuilder();
+        foreach (bool isMatch in (bool[])[false, true])
+        {
+            if (!isWatched) script.Append($"+0 pace {(isMatch ? "off" : "on")}\n");
+            script.Append($"+0 go {(isMatch ? "match" : "home")}\n");
+            script.Append($"+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n");
+            foreach (string table in isOnce ? Few(isMatch) : screens[isMatch]) script.Append(Visit(table, isWatched));
+        }
+        return script.ToString();
+    }
 
     static IEnumerable<string> Few(bool isMatch) =>
         isMatch ? screens[isMatch].Take(busiest.Length) : busiest.Select(static screen => screen.Table);
 
-    static string Visit(string table, bool isWatched) => !isWatched ? $"+0.02 panel {table}\n+0.02 panel {table}\n"
-        : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table)
-            ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "")
-            + $"+0.3 time panel {table}\n";
+    static string Visit(string table, bool isWatched)
+    {
+        if (!isWatched) return $"+0.02 panel {table}\n+0.02 panel {table}\n";
+        bool isBusy = Array.Exists(busiest, screen => screen.Table == table);
+        string speed = isBusy ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "";
+        return $"+0.3 time panel {table}\n{speed}+0.3 time panel {table}\n";
+    }
 
     static double Number(Group found) =>
         found.Success ? double.Parse(found.Value, CultureInfo.InvariantCulture)

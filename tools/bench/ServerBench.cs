@@ -26,28 +26,30 @@ static class ServerBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            yield return new("from the last tick of a match to its settled result",
-                MainLoop.Run(() => DuelBench.Run(address)), 2, " s");
-            yield return new("response time while 20 others send without pause, times alone",
-                MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6))), 1.5, "x");
+            double settled = MainLoop.Run(() => DuelBench.Run(address));
+            yield return new("from the last tick of a match to its settled result", settled, 2, " s");
+            double crowding = MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6)));
+            yield return new("response time while 20 others send without pause, times alone", crowding, 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
-        var ((one, _), (all, memory)) = (Measure(matches), Measure(Several * matches));
+        var (one, _) = Measure(matches);
+        var (all, memory) = Measure(Several * matches);
         yield return new($"matches of {PlayersOfMatch} players per core, simulated by the server", one, 250, "",
             IsLeast: true);
         yield return new("server memory per match", memory, 1, " MB");
-        yield return new($"matches on {Several} cores, times one core", Several * all / one, .75 * Several, "x",
-            IsLeast: true);
+        double gain = Several * all / one;
+        yield return new($"matches on {Several} cores, times one core", gain, .75 * Several, "x", IsLeast: true);
         Directory.Delete(folder, true);
     }
 
     /// <summary>Measures in a new process, because compiling the code takes most of the time.</summary>
     static double[] First()
     {
-        using var fresh = new ChildProcess(new(Environment.ProcessPath!,
-            ["bench", "--first"]) { RedirectStandardOutput = true });
-        return [.. fresh.Process.StandardOutput.ReadToEnd().Split(' ')
-            .Select(seconds => double.Parse(seconds, System.Globalization.CultureInfo.InvariantCulture))];
+        string[] words = ["bench", "--first"];
+        var start = new ProcessStartInfo(Environment.ProcessPath!, words) { RedirectStandardOutput = true };
+        using var fresh = new ChildProcess(start);
+        string[] seconds = fresh.Process.StandardOutput.ReadToEnd().Split(' ');
+        return [.. seconds.Select(each => double.Parse(each, System.Globalization.CultureInfo.InvariantCulture))];
     }
 
     /// <summary>
@@ -59,14 +61,17 @@ static class ServerBench
         _ = await GameData.Reading;          // the client reads the data before it starts a server
         var opened = new TaskCompletionSource<Uri[]>();
         long start = Stopwatch.GetTimestamp();
-        var starting = Task.Run(
-            () => VelmoraServer.Start(new()
-                { Database = Path.Combine(folder, "bench.db"), Content = static () => GameData.Reading,
-                    OnListening = address => opened.SetResult([address]) }));
+        var options = new ServerOptions
+        {
+            Database = Path.Combine(folder, "bench.db"),
+            Content = static () => GameData.Reading,
+            OnListening = address => opened.SetResult([address]),
+        };
+        var starting = Task.Run(() => VelmoraServer.Start(options));
         var player = new Connection(opened.Task) { RequestTimeout = Wait.Timeout };
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
-        await player.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
+        await player.Request(new SaveSettings(PlayerSettings.Class, []));
         double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room",
             Options: new(PlayersOfMatch)));
@@ -83,14 +88,17 @@ static class ServerBench
     public static ChildProcess Start(string database, out Uri address, bool hearErrors = false, long heap = 0,
         System.Range? cores = null, int port = 0)
     {
-        string program = Path.Combine(AppContext.BaseDirectory,
-            OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
+        string name = OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server";
+        string program = Path.Combine(AppContext.BaseDirectory, name);
         var start = new ProcessStartInfo(program, ["--port", $"{port}", "--database", database, "--stand-ins"])
-            { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
+        {
+            RedirectStandardOutput = true,
+            RedirectStandardError = hearErrors,
+        };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
         var server = new ChildProcess(cores is { } own ? CpuReservation.On(own, start) : start);
-        address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1]
-            ?? throw new IOException("the server didn't start"));
+        string line = server.Process.StandardOutput.ReadLine() ?? throw new IOException("the server didn't start");
+        address = new(line.Split(' ')[^1]);
         return server;
     }
 
@@ -98,8 +106,8 @@ static class ServerBench
     public static async Task<Connection> Enter(Uri server)
     {
         int house = Interlocked.Increment(ref addresses);
-        var connection = new Connection(server) { ForwardedFor =
-            new([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]), RequestTimeout = patience };
+        var home = new System.Net.IPAddress([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]);
+        var connection = new Connection(server) { ForwardedFor = home, RequestTimeout = patience };
         using var key = DeviceKey.Create();
         await connection.SignIn(key, isNew: true);
         return connection;
@@ -136,9 +144,9 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who) =>
-        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-            Set = new Fields { ["coin"] = 1 } }));
+    /// <summary>Saves a small change, as players often do.</summary>
+    public static Task Save(Connection who) =>
+        who.Request(new SaveSettings(PlayerSettings.Class, new Fields { ["coin"] = 1 }));
 
     /// <summary>Returns the median response time in milliseconds.</summary>
     static async Task<double> Delay(Connection who, TimeSpan time)
@@ -180,7 +188,8 @@ static class ServerBench
     static async Task<double> MeasureCpu(Process server)
     {
         server.Refresh();
-        var (before, since) = (server.TotalProcessorTime, Stopwatch.StartNew());
+        var before = server.TotalProcessorTime;
+        var since = Stopwatch.StartNew();
         await Task.Delay(4000);
         server.Refresh();
         return (server.TotalProcessorTime - before) / since.Elapsed;

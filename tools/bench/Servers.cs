@@ -20,9 +20,13 @@ sealed class Servers : IDisposable
         string? running = Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE");
         if (running == null)
         {
-            postgres = Process.Start(new ProcessStartInfo(".ci/postgres",
-                ["sh", "-c", "echo \"$VELMORA_TEST_DATABASE\"; read end"])
-                { RedirectStandardInput = true, RedirectStandardOutput = true })!;
+            string[] words = ["sh", "-c", "echo \"$VELMORA_TEST_DATABASE\"; read end"];
+            var start = new ProcessStartInfo(".ci/postgres", words)
+            {
+                RedirectStandardInput = true,
+                RedirectStandardOutput = true,
+            };
+            postgres = Process.Start(start)!;
             running = postgres.StandardOutput.ReadLine() ?? throw new IOException("PostgreSQL didn't start");
         }
         string name = "bench" + Guid.NewGuid().ToString("N");
@@ -39,7 +43,8 @@ sealed class Servers : IDisposable
 
     Uri Start()
     {
-        all.Add(ServerBench.Start(place, out var address, cores: HaveCores ? all.Count..(all.Count + 1) : null));
+        System.Range? core = HaveCores ? all.Count..(all.Count + 1) : null;
+        all.Add(ServerBench.Start(place, out var address, cores: core));
         return address;
     }
 

@@ -16,17 +16,16 @@ static partial class WindowBench
     {
         // The shade covers the screen until the player is signed in. On a busy machine, it may ask whether to try
         // again.
-        const string enter = "1 wait startButton\n+0 wait !shade\n+0 tap startButton\n+0 wait creditScoreTxt\n+1 ",
-            choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
+        const string enter = "1 wait startButton\n+0 wait !shade\n+0 tap startButton\n+0 wait creditScoreTxt\n+1 ";
+        const string choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
+        const string fight = choose + "clock\n+0 tap noviceGuidance\n+0 wait settingBtn\n+0 clock battle\n+0 end";
+        const string watch = "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end";
         string program = Find();
         var runs = Enumerable.Range(0, isOnce ? 1 : Runs);
         double start = runs.Min(_ => Play(program, "0 end").Seconds);
-        double battle = runs.Min(_ => Last(Battle(),
-            Play(program, choose + "clock\n+0 tap noviceGuidance\n+0 wait settingBtn\n+0 clock battle\n+0 end").Said));
+        double battle = runs.Min(_ => Last(Battle(), Play(program, fight).Said));
         double home = runs.Max(_ => Last(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Said));
-        double pictures = runs.Max(
-            _ => Last(Speed(), Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode",
-                "AIMatching").Said));
+        double pictures = runs.Max(_ => Last(Speed(), Play(program, watch, "--mode", "AIMatching").Said));
         yield return new("from the start of the client to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
         yield return new("frames per second at home, 1280 x 720 without a GPU", home, 60, "", IsLeast: true);
@@ -34,10 +33,12 @@ static partial class WindowBench
     }
 
     /// <summary>Returns the last value that the client has printed for a measurement.</summary>
-    static double Last(Regex what, string said) =>
-        what.Matches(said) is { Count: > 0 } found
-            ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture)
-        : throw new InvalidOperationException($"the client didn't print \"{what}\", but: {said}");
+    static double Last(Regex what, string said)
+    {
+        if (what.Matches(said) is not { Count: > 0 } found)
+            throw new InvalidOperationException($"the client didn't print \"{what}\", but: {said}");
+        return double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture);
+    }
 
     [GeneratedRegex(@"battle after ([\d.]+) s")] private static partial Regex Battle();
     [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex Speed();
@@ -46,9 +47,9 @@ static partial class WindowBench
     public static string Find()
     {
         string name = OperatingSystem.IsWindows() ? "velmora-client.exe" : "velmora-client";
-        string path = Path.GetFullPath(
-            Path.Combine(AppContext.BaseDirectory, "..", "..", "Client",
-                Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\')), name));
+        string configuration = Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\'));
+        string folder = Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", configuration);
+        string path = Path.GetFullPath(Path.Combine(folder, name));
         return File.Exists(path) ? path
             : throw new UsageException($"the client is missing at {path}; build the solution first");
     }
@@ -57,9 +58,13 @@ static partial class WindowBench
     {
         string file = Path.GetTempFileName();
         File.WriteAllText(file, script + "\n");
-        var info = new ProcessStartInfo(program, ["--script", file, .. options]) { RedirectStandardOutput = true,
-            RedirectStandardError = true };
-        (info.Environment["SDL_VIDEODRIVER"], info.Environment["ALSOFT_DRIVERS"]) = ("offscreen", "null");
+        var info = new ProcessStartInfo(program, ["--script", file, .. options])
+        {
+            RedirectStandardOutput = true,
+            RedirectStandardError = true,
+        };
+        info.Environment["SDL_VIDEODRIVER"] = "offscreen";
+        info.Environment["ALSOFT_DRIVERS"] = "null";
         long start = Stopwatch.GetTimestamp();
         using var child = new ChildProcess(info);
         var game = child.Process;

@@ -9,9 +9,9 @@ static class MatchCommand
 {
     public static int Run(CommandLineOptions options)
     {
-        int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the match"),
-            bots = options.Number("bots", 6, 1, 6, does: "number of heroes; bots play those without a client"),
-            level = options.Number("level", 0, does: "skill of the bots; 3 for strong ones");
+        int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the match");
+        int bots = options.Number("bots", 6, 1, 6, does: "number of heroes; bots play those without a client");
+        int level = options.Number("level", 0, does: "skill of the bots; 3 for strong ones");
         int minutes = options.Number("minutes", 45, 1, does: "time limit of the match in minutes");
         int drill = options.Number("drill", 0, 0, 60,
             does: "wrong ticks that are predicted and rolled back before each tick");
@@ -44,27 +44,32 @@ static class MatchCommand
         if (lobby != null)
         {
             var (script, people) = LobbyScript.Make(lobby, content, seed);
-            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game,
-                RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks,
-                Console.Out, record, dump);
+            var scripted = new ClientMatch(content, script, people, seed, road)
+            {
+                End = GamePlayStatus.Game, RejoinAt = 5 * MatchPlan.TickRate
+            };
+            return scripted.Run(ticks, Console.Out, record, dump);
         }
         if (clients > 0)
         {
             var crowd = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
             var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
-            if (servers != null) return new MatchOnServer(content, crowd, [.. players], servers).Run(ticks, Console.Out,
-                record, dump);
+            if (servers != null)
+                return new MatchOnServer(content, crowd, [.. players], servers).Run(ticks, Console.Out, record, dump);
             return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, Console.Out, record, dump);
         }
 
         if (mode == MatchModeType.LadderMatching && heroes == null && replay == null)
             throw new UsageException("bots alone can't choose heroes in LadderMatching; add --clients 6");
-        using var match = replay == null
-            ? BotMatch.Of(MatchPlan.OfBots(content, seed, heroes?.Length ?? bots, mode, level, heroes), content,
-                Console.Out)
-            : FromRecording(replay, content);
+        using var match = replay == null ? OfBots() : FromRecording(replay, content);
         match.Drill(drill, seed);
         return match.Run(ticks, record, dump);
+
+        BotMatch OfBots()
+        {
+            var plan = MatchPlan.OfBots(content, seed, heroes?.Length ?? bots, mode, level, heroes);
+            return BotMatch.Of(plan, content, Console.Out);
+        }
     }
 
     static BotMatch FromRecording(string path, Content content)
@@ -88,11 +93,14 @@ static class MatchCommand
         catch (FormatException exception) { throw new UsageException(exception.Message); }
     }
 
-    static MatchModeType Mode(string? name) =>
-        name == null ? MatchModeType.CreateRoom
-        : Enum.TryParse<MatchModeType>(name, ignoreCase: true, out var mode) && Enum.IsDefined(mode)
-            && !char.IsDigit(name[0]) ? mode
-        : throw new UsageException($"there is no mode {name}; use one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
+    static MatchModeType Mode(string? name)
+    {
+        if (name == null) return MatchModeType.CreateRoom;
+        if (Enum.TryParse<MatchModeType>(name, ignoreCase: true, out var mode) && Enum.IsDefined(mode)
+            && !char.IsDigit(name[0])) return mode;
+        throw new UsageException($"there is no mode {name}; "
+            + $"use one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
+    }
 
     static int[]? Heroes(string? list)
     {

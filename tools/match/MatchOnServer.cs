@@ -14,8 +14,10 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
     {
         using var crowd = new ClientGroup(players.Length + 1, ticks, GamePlayStatus.Finished, to)
         {
-            CreateMessage = static player => new PlayerChoice { HeroIndex = player.HeroIndex, Lock = player.Lock,
-                IsConfirmStartGame = player.IsConfirmStartGame }
+            CreateMessage = static player => new PlayerChoice
+            {
+                HeroIndex = player.HeroIndex, Lock = player.Lock, IsConfirmStartGame = player.IsConfirmStartGame
+            }
         };
         var connections = new List<Connection>();
         for (int i = 0; i <= players.Length; i++)

@@ -13,8 +13,8 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
 {
     const int LongestMatch = 45 * 60 * MatchPlan.TickRate, TicksPerFrame = 3, MaxSeconds = 150, MaxClients = 4;
 
-    static readonly MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>()
-        .Where(static mode => MatchMode.Of(mode).Seats > 1)];
+    static readonly MatchModeType[] modes =
+        [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
 
     readonly SimulationSchedulers judges = new(Environment.ProcessorCount);
 
@@ -23,14 +23,16 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
 
     public int Run(int matches, int seed)
     {
-        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
-            (seed, all) =>
+        var options = new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount };
+        Parallel.For(seed, seed + matches, options, (seed, all) =>
         {
             if (Play(seed)) return;
             all.Stop();
             Interlocked.Exchange(ref hasFailed, 1);
         });
-        if (hasFailed == 0) Console.WriteLine($"{matches} matches with {ticks} ticks had the same result for the server and all players");
+        if (hasFailed == 0)
+            Console.WriteLine($"{matches} matches with {ticks} ticks had the same result for the server "
+                + "and all players");
         return hasFailed;
     }
 
@@ -45,10 +47,12 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         var relay = new Relay(new MatchRules());
         var links = new SimulatedLink[clients];
         var judged = new TaskCompletionSource<ulong>();
-        var referee = new ServerSimulation(judges, () => content.NewMatch(plan.Config),
-            (last, _) => judged.SetResult(last.Checksum()), _ =>
-            judged.SetException(new InvalidOperationException("the match was called off")),
-                judged.SetException) { Words = new("") };
+        var referee = new ServerSimulation(judges, [$"{seed}"], () => content.NewMatch(plan.Config),
+            (last, _) => judged.SetResult(last.Checksum()),
+            _ => judged.SetException(new InvalidOperationException("the match was called off")), judged.SetException)
+        {
+            Words = new("")
+        };
         using var crowd = new ClientGroup(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 
@@ -64,9 +68,9 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
             crowd.Update((double)TicksPerFrame / MatchPlan.TickRate);
         }
         referee.FinishWithBots(relay.Log);
-        string? fault = crowd.Difference
-            ?? (judged.Task.Wait(TimeSpan.FromMinutes(5)) ? judged.Task.Result == crowd.End
-                ? null : "the referee saw another end" : "the referee saw no end");
+        string? fault = crowd.Difference;
+        if (fault == null && !judged.Task.Wait(TimeSpan.FromMinutes(5))) fault = "the referee saw no end";
+        else if (fault == null && judged.Task.Result != crowd.End) fault = "the referee saw another end";
         Interlocked.Add(ref ticks, relay.Log.Count);
         if (fault == null) return true;
         string kept = Path.Combine(folder, $"apart-{seed}.match");
@@ -91,9 +95,13 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         public RuntimePlayer Record => player.Record;
         public UInt128 NextInput() => player.NextInput();
 
-        public IWire? NextCommand() =>
-            time > after && frames++ % MatchPlan.TickRate == 0
-                ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
+        public IWire? NextCommand()
+        {
+            if (time <= after) return player.NextCommand();
+            frames++;
+            if (frames % MatchPlan.TickRate != 1) return player.NextCommand();
+            return new SurrenderCommand { IsSurrender = true, IsAgree = true };
+        }
 
         public RuntimePlayer? NextRecord(Frame frame)
         {

@@ -12,20 +12,26 @@ static class TestMatchRoom
     /// <param name="room">name of the room; by default one that nobody can guess</param>
     /// <returns>the requests with which the players enter the match</returns>
     public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode,
-        Properties? has = null, string rules = "",
-        string? room = null)
+        Properties? has = null, string rules = "", string? room = null)
     {
         room ??= RoomProperties.NewName();
-        var properties = new Properties { { RoomProperties.Mode, mode }, { RoomProperties.HasBots, true },
-            { RoomProperties.HasStarted, true } };
+        var properties = new Properties
+        {
+            { RoomProperties.Mode, mode }, { RoomProperties.HasBots, true }, { RoomProperties.HasStarted, true }
+        };
         for (int i = 0; i < players.Count; i++)
             properties.Add(RoomProperties.GetSideKey(players[i].SignedIn!.User.Id), i % 2);
         properties.Merge(has ?? []);
+        var options = new RoomOptions(Math.Max(MatchMode.Of(mode).Seats, players.Count))
+        {
+            Properties = properties, PlayerTtl = 60_000, EmptyRoomTtl = 60_000
+        };
         var guests = players.Select(player => new RoomClientIdentity("eu", rules, player.Id, 1)).ToArray();
         for (int i = 0; i < players.Count; i++)
-            await players[i].Request(new SeekRoom(guests[i], Next(), i == 0 ? JoinMethod.Create : JoinMethod.Join, room,
-                Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties,
-                    PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));
+        {
+            var method = i == 0 ? JoinMethod.Create : JoinMethod.Join;
+            await players[i].Request(new SeekRoom(guests[i], Next(), method, room, Options: options));
+        }
         return [.. guests.Select(client => new EnterMatch(client, room))];
     }
 
@@ -38,6 +44,10 @@ static class TestMatchRoom
     /// </summary>
     public static long Next()
     {
-        lock (gate) return last = Math.Max(last + 1, Environment.TickCount64);
+        lock (gate)
+        {
+            last = Math.Max(last + 1, Environment.TickCount64);
+            return last;
+        }
     }
 }

@@ -71,8 +71,8 @@ sealed class BalanceTracker
 
     static async Task<T?> Find<T>() where T : class, IRow, new()
     {
-        var search = new RowQuery(T.Class).Where("userId", UserManager.Instance.ObjectId);
-        return await Cloud.OrDefault(() => Cloud.Connection.Request(new FindRows(search))) is [var row]
+        var request = new GetPlayersRows(T.Class, UserManager.Instance.ObjectId);
+        return await Cloud.OrDefault(() => Cloud.Connection.Request(request)) is [var row]
             ? new Row(row).As<T>() : null;
     }
 }

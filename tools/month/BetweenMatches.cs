@@ -17,9 +17,9 @@ sealed partial class MonthPlayer
             if (outcome == Outcome.Failed) await tally.Resync(Currency.Coins);
             else if (got is { Kind: RewardKind.Coins }) Earn(got.Count);
         }
-        if (!DailyGift.IsReceived)
-            if (await DailyGift.Claim() is (not Outcome.Failed, var coins)) Earn(coins);
-            else await tally.Resync(Currency.Coins);
+        if (DailyGift.IsReceived) return;
+        if (await DailyGift.Claim() is (not Outcome.Failed, var coins)) Earn(coins);
+        else await tally.Resync(Currency.Coins);
     }
 
     async Task TakeLetters()
@@ -35,14 +35,17 @@ sealed partial class MonthPlayer
 
     async Task TakeRewards()
     {
-        if (Player.todaysChallenges is { } day
-            && day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)
-                .ToArray() is { Length: > 0 } done)
+        if (Player.todaysChallenges is { } day)
         {
-            var (paid, tasks) = await Store.Execute(new ClaimTaskRewards(day.day, done));
-            Earn(tasks?.Coins ?? 0);
-            tally.Note(Currency.Vouchers, tasks?.Vouchers ?? 0);
-            if (paid == Outcome.Failed) await tally.Resync(Currency.Coins, Currency.Vouchers);
+            var done = day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)
+                .ToArray();
+            if (done.Length > 0)
+            {
+                var (paid, tasks) = await Store.Execute(new ClaimTaskRewards(day.day, done));
+                Earn(tasks?.Coins ?? 0);
+                tally.Note(Currency.Vouchers, tasks?.Vouchers ?? 0);
+                if (paid == Outcome.Failed) await tally.Resync(Currency.Coins, Currency.Vouchers);
+            }
         }
 
         var season = BattlePassManager.Instance;
@@ -74,18 +77,20 @@ sealed partial class MonthPlayer
     {
         while ((Wish(ShopCatalogue.Heroes()) ?? Wish(ShopCatalogue.Skins())) is { } offer && offer.Coins <= Player.Coin)
         {
-            if (!await Pay(Currency.Coins, offer.Coins,
-                Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins)))) break;
+            var paying = Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins));
+            if (!await Pay(Currency.Coins, offer.Coins, paying)) break;
             if (offer.Type == UnlockType.Skin) report.Skins++;
             else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
-        while (Player.Gear.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
-            .Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash)
-            .MinBy(static plan => plan.Cash) is { } plan
-            && await Raise(plan, Currency.Tickets, plan.Cash)) { }
+        while (FindUpgrade() is { } plan)
+            if (!await Raise(plan, Currency.Tickets, plan.Cash)) break;
 
-        static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned)
-            .MinBy(static offer => offer.Coins);
+        static UpgradePlan? FindUpgrade() => Player.Gear.infos.Where(HeirloomLevel.CanUpgrade)
+            .Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash)
+            .MinBy(static plan => plan.Cash);
+
+        static Offer? Wish(List<Offer> offers) =>
+            offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
     }
 
     static async Task<Outcome> Do<T>(PlayerAction<T> deed) => (await Store.Execute(deed)).Outcome;
@@ -93,7 +98,8 @@ sealed partial class MonthPlayer
     async Task<bool> Raise(UpgradePlan plan, Currency what, int price)
     {
         long had = Parts();
-        if (!await Pay(what, price, Do(plan.CreateRequest(withVouchers: what == Currency.Vouchers)))) return false;
+        var paying = Do(plan.CreateRequest(withVouchers: what == Currency.Vouchers));
+        if (!await Pay(what, price, paying)) return false;
         tally.Note(Currency.Parts, Parts() - had);
         return true;
 
@@ -111,7 +117,8 @@ sealed partial class MonthPlayer
     /// <summary>Only once a day, because the server's clock doesn't advance during the player's visit.</summary>
     async Task LookAfterCat()
     {
-        var (home, player) = (Player.petInfo, new PetPlayer(new PetDoor(), report.Pet));
+        var home = Player.petInfo;
+        var player = new PetPlayer(new PetDoor(), report.Pet);
         player.Count();
         try
         {

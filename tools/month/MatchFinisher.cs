@@ -65,7 +65,8 @@ sealed class MatchFinisher(string folder)
     static void Run(string file)
     {
         using var begun = new BinaryReader(File.OpenRead(file + Begun));
-        using var kept = new RewindableMatch(GameData.Content.NewMatch(begun.ReadBytes(begun.ReadInt32())));
+        byte[] settings = begun.ReadBytes(begun.ReadInt32());
+        using var kept = new RewindableMatch(GameData.Content.NewMatch(settings));
         var frame = kept.Verified;
         frame.Load(begun.ReadBytes((int)(begun.BaseStream.Length - begun.BaseStream.Position)));
         kept.Begin();

@@ -43,8 +43,9 @@ static class MonthCommand
         int port = FreePort();
         var watch = Stopwatch.StartNew();
         var post = new OperatorChanges(folder.CreateSubdirectory("data").FullName, haste);
-        Process StartServer() =>
-            Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} --haste {haste} --data {post.Data}");
+        string database = Path.Combine(folder.FullName, "velmora.db");
+        Process StartServer() => Start(folder.FullName,
+            $"--serves --database {database} --port {port} --haste {haste} --data {post.Data}");
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
         {
@@ -60,12 +61,13 @@ static class MonthCommand
             };
         }).ToArray();
         // If a player's process ends early, the others would wait for it forever. So the whole run ends.
-        foreach (var player in players) player.HasLeft += () =>
-        {
-            foreach (var other in players) other.Kill();
-            server.Kill();
-            Environment.Exit(1);
-        };
+        foreach (var player in players)
+            player.HasLeft += () =>
+            {
+                foreach (var other in players) other.Kill();
+                server.Kill();
+                Environment.Exit(1);
+            };
         for (int day = 0; day < days; day++)
         {
             string word = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
@@ -96,7 +98,11 @@ static class MonthCommand
     /// <summary>Lets neighbours go into their first match together, on two days out of five.</summary>
     static void Pair(PlayerProcess[] players, int day)
     {
-        foreach (var player in players) (player.Leader, player.Follower) = (null, null);
+        foreach (var player in players)
+        {
+            player.Leader = null;
+            player.Follower = null;
+        }
         for (int i = 0; i + 1 < players.Length; i += 2)
             if (day >= 2 && (day + i / 2) % 5 < 2)
             {
@@ -108,7 +114,9 @@ static class MonthCommand
     static Process Start(string home, string arguments)
     {
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), "month " + arguments)
-            { RedirectStandardInput = true, RedirectStandardOutput = true };
+        {
+            RedirectStandardInput = true, RedirectStandardOutput = true
+        };
         start.Environment["XDG_CONFIG_HOME"] = home;
         // There are many processes, and each runs all kinds of code, but rarely. They compile everything only once, and
         // go to sleep quickly.
@@ -127,18 +135,21 @@ static class MonthCommand
     static int Serve(CommandLineOptions options)
     {
         var clock = new AdjustableClock();
-        string database = options.Text("database")!, data = options.Text("data")!;
-        int port = options.Number("port", 0), haste = options.Number("haste", 1);
+        string database = options.Text("database")!;
+        string data = options.Text("data")!;
+        int port = options.Number("port", 0);
+        int haste = options.Number("haste", 1);
         options.RejectUnknown();
         string? line = Console.ReadLine();
         Task<VelmoraServer>? server = null;
         for (; line?.Split(' ') is [MonthPlayer.DayWord, var day]; line = Console.ReadLine())
         {
             clock.Ahead = new(long.Parse(day, CultureInfo.InvariantCulture));
-            server ??= VelmoraServer.Start(
-                new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock,
-                    MatchSpeed = haste,
-                    SimulationCores = 2 * Environment.ProcessorCount, TransformResult = Forgive });
+            server ??= VelmoraServer.Start(new()
+            {
+                Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste,
+                SimulationCores = 2 * Environment.ProcessorCount, TransformResult = Forgive
+            });
         }
         return 0;
     }
@@ -149,10 +160,10 @@ static class MonthCommand
 
     static int Live(CommandLineOptions options)
     {
-        int number = options.Number("number", 1), seed = options.Number("seed", 1);
+        int number = options.Number("number", 1);
+        int seed = options.Number("seed", 1);
         var report = new MonthReport { Matches = options.Number("matches", MinMatches), Pays = options.Flag("pays") };
-        var player = new MonthPlayer(number, seed, options.Number("haste", 1),
-            new(options.Text("ends")!), report);
+        var player = new MonthPlayer(number, seed, options.Number("haste", 1), new(options.Text("ends")!), report);
         string server = options.Text("server")!;
         options.RejectUnknown();
         Log.IsForErrors = true;

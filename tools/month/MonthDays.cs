@@ -35,11 +35,17 @@ sealed class MonthDays
     /// <returns>the difference between the simulated clock and the real one on that day</returns>
     public TimeSpan Begin(int day)
     {
-        (began, hasPlayed) = (Stopwatch.GetTimestamp(), false);
+        began = Stopwatch.GetTimestamp();
+        hasPlayed = false;
         toMidnight = day == middle || day % 3 == 1 ? untilMatch * 1.5 + reserve : null;
         var date = first.AddDays(day);
-        return (toMidnight is { } left ? (day == middle ? date.AddDays(1) : date + midnight) - left
-            : date + noon) - DateTime.UtcNow;
+        var start = date + noon;
+        if (toMidnight is { } left)
+        {
+            var end = day == middle ? date.AddDays(1) : date + midnight;
+            start = end - left;
+        }
+        return start - DateTime.UtcNow;
     }
 
     /// <summary>Called when a match begins.</summary>
@@ -47,7 +53,11 @@ sealed class MonthDays
     public Task Play()
     {
         var passed = Stopwatch.GetElapsedTime(began);
-        if (!hasPlayed) (hasPlayed, untilMatch) = (true, passed);
+        if (!hasPlayed)
+        {
+            hasPlayed = true;
+            untilMatch = passed;
+        }
         return toMidnight > passed ? Task.Delay(toMidnight.Value - passed + TimeSpan.FromSeconds(1))
             : Task.CompletedTask;
     }

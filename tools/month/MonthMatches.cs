@@ -31,9 +31,13 @@ sealed partial class MonthPlayer
         {
             while (Player.SuspensionTime > 0) await Task.Delay(PollMilliseconds);
             road = new(app, mode, chance.Next())
-                { Team = team, Follows = follows, Heroes = owned, Invitation = BeInvited,
-                    Friend = () => Task.FromResult(friend), Substitute = LetPlay };
-            (team, follows) = (1, false);           // if the search fails, the player continues alone
+            {
+                Team = team, Follows = follows, Heroes = owned, Invitation = BeInvited,
+                Friend = () => Task.FromResult(friend), Substitute = LetPlay
+            };
+            // If the search fails, the player continues alone.
+            team = 1;
+            follows = false;
         }
         while (!await Succeeds(road));
         // The match may have been over when the player returned to it.

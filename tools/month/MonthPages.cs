@@ -15,7 +15,8 @@ sealed partial class MonthPlayer
     /// <param name="what">what the player did before</param>
     async Task Compare(string what)
     {
-        int share = number + looks++;
+        int share = number + looks;
+        looks++;
         string[] pages = [.. PageNumbers.Pages.Where((_, i) => (i + share) % Shares == 0)];
         var (compared, odd) = await PageNumbers.Compare(pages, shown => PageNumbers.Read(app, shown), ReadAnew);
         report.Compared += compared;
@@ -28,8 +29,9 @@ sealed partial class MonthPlayer
     Task<Dictionary<string, string>> ReadAnew(string[] pages)
     {
         app.Preferences.Save();
-        return AnotherDevice.Look(UserFolder.Combine("preferences.json"), UserFolder.Combine("secrets.json"), servers,
-            device =>
+        string preferences = UserFolder.Combine("preferences.json");
+        string secrets = UserFolder.Combine("secrets.json");
+        return AnotherDevice.Look(preferences, secrets, servers, device =>
         {
             NotePaid([]);
             return PageNumbers.Read(device, pages);

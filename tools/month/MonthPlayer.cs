@@ -17,15 +17,15 @@ namespace Velmora.Tools;
 /// <param name="haste">factor by which the player searches and chooses heroes faster than people</param>
 sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher ends, MonthReport report)
 {
-    public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ",
-        DayWord = "day",
-        LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
+    public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ";
+    public const string DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone",
+        EndWord = "end";
 
     const int FramesPerSecond = 15, PollMilliseconds = 50, LosesOneIn = 40;
 
     /// <summary>Errors of the clock on the player's own machine. They change from day to day.</summary>
-    static readonly TimeSpan[] wrong = [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365),
-        default, TimeSpan.FromHours(-1)];
+    static readonly TimeSpan[] wrong =
+        [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365), default, TimeSpan.FromHours(-1)];
 
     readonly Random chance = new(seed);
     readonly App app = new(new Preferences(UserFolder.Combine("preferences.json")), silent: true);
@@ -105,7 +105,8 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
         if (!tally.HasBegun)
         {
             await Store.Execute(new CompleteTutorial());
-            (Player.isCompletedNoviceGuidance, Player.isCompletedNoviceGuidanceGame) = (true, true);
+            Player.isCompletedNoviceGuidance = true;
+            Player.isCompletedNoviceGuidanceGame = true;
             await tally.Begin();
             Console.WriteLine(PlayerWithoutWindow.IdMark + Player.ObjectId);
         }

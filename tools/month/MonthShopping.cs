@@ -75,10 +75,9 @@ sealed partial class MonthPlayer
 
     async Task BuyOne(List<Offer> offers)
     {
-        if (offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned)
-            .MinBy(static offer => offer.Vouchers) is not { } offer
-            || !await Afford(offer.Vouchers))
-            return;
+        var offer = offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned)
+            .MinBy(static offer => offer.Vouchers);
+        if (offer == null || !await Afford(offer.Vouchers)) return;
         await PayVouchers(offer.Vouchers, Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
     }
 

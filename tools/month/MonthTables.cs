@@ -7,33 +7,38 @@ static class MonthTables
     public static bool Print(MonthReport[] players, int days, int letters)
     {
         Console.WriteLine($"{"",-26} {"players",7} {"coins a day",12} {"first hero bought",18} "
-            + $"{$"heroes after 7, {days} days",24} {"skins for coins",16} {"season level",13} {"player level",13} {"small chests",13}");
+            + $"{$"heroes after 7, {days} days",24} {"skins for coins",16} {"season level",13} "
+            + $"{"player level",13} {"small chests",13}");
         foreach (var group in players.GroupBy(static player => (player.Pays, player.Matches))
             .OrderBy(static group => group.Key))
         {
             var all = group.ToArray();
-            Console.WriteLine($"{$"{group.Key.Matches} matches a day{(group.Key.Pays ? ", pays" : "")}",-26} {all.Length,7} "
-                + $"{all.Average(static p => p.Coins / (double)p.Days),12:0} {$"day {Median(all, static p => p.FirstHero)}",18} "
-                + $"{$"{Median(all, static p => p.HeroesAfterWeek)}, {Median(all, static p => p.Heroes)}",24} "
-                + $"{Median(all, static p => p.Skins),16} {Median(all, static p => p.Season),13} {Median(all, static p => p.Level),13} "
-                + $"{Median(all, static p => p.Chests),13}");
+            string habits = $"{group.Key.Matches} matches a day{(group.Key.Pays ? ", pays" : "")}";
+            double coins = all.Average(static p => p.Coins / (double)p.Days);
+            string firstHero = $"day {Median(all, static p => p.FirstHero)}";
+            string heroes = $"{Median(all, static p => p.HeroesAfterWeek)}, {Median(all, static p => p.Heroes)}";
+            Console.WriteLine($"{habits,-26} {all.Length,7} {coins,12:0} {firstHero,18} {heroes,24} "
+                + $"{Median(all, static p => p.Skins),16} {Median(all, static p => p.Season),13} "
+                + $"{Median(all, static p => p.Level),13} {Median(all, static p => p.Chests),13}");
         }
         Console.WriteLine();
         PetHomeCommand.Print(days, [("once a day", [.. players.Select(static player => player.Pet)])]);
         Console.WriteLine();
-        Console.WriteLine($"Matches: {players.Sum(static p => p.Played)}, counted for each player, with "
-            + $"{players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other players on average; "
+        int played = players.Sum(static p => p.Played);
+        double others = players.Sum(static p => p.Met) / (double)played;
+        Console.WriteLine($"Matches: {played}, counted for each player, with {others:0.0} other players on average; "
             + $"{players.Sum(static p => p.Midnights)} lasted beyond the end of a day or a season");
         Console.WriteLine($"Network: {players.Sum(static p => p.LostMessages)} lost requests and responses; "
-            + $"{players.Sum(static p => p.Doubts)} times a player had to check whether the server had executed a request");
+            + $"{players.Sum(static p => p.Doubts)} times a player had to check whether the server had executed "
+            + "a request");
         Console.WriteLine($"Screens: {players.Sum(static p => p.Compared)} numbers compared with the server's data");
-        foreach (var lost in players.SelectMany(static player =>
-            player.Lost.Select(static lost => lost[(lost.IndexOf(':') + 2)..]))
-            .CountBy(static lost => lost))
-            Console.WriteLine($"{lost.Value} times {lost.Key}");
+        var retried = players.SelectMany(static player => player.Lost)
+            .Select(static lost => lost[(lost.IndexOf(':') + 2)..]).CountBy(static lost => lost);
+        foreach (var (what, times) in retried) Console.WriteLine($"{times} times {what}");
 
-        bool areRight = AreTold(players, letters) & AreClosed(players);
-        return areRight;
+        bool areTold = AreTold(players, letters);
+        bool areClosed = AreClosed(players);
+        return areTold && areClosed;
     }
 
     static bool AreClosed(MonthReport[] players)
@@ -42,7 +47,8 @@ static class MonthTables
             foreach (string fault in player.Faults) Console.WriteLine($"missed  player {i + 1}: {fault}");
         bool areClosed = players.All(static player => player.Faults.Count == 0);
         if (areClosed)
-            Console.WriteLine($"ok      the balances of {players.Length} players are what they were told: {string.Join(", ", Enum.GetNames<Currency>())}");
+            Console.WriteLine($"ok      the balances of {players.Length} players are what they were told: "
+                + string.Join(", ", Enum.GetNames<Currency>()));
         return areClosed;
     }
 
@@ -58,7 +64,9 @@ static class MonthTables
         foreach (string unsaid in heard.Except(written))
             Console.WriteLine("missed  message received, but never sent: " + unsaid);
         foreach (var (i, player) in players.Index())
-            if (player.ClaimedMails != letters) Console.WriteLine($"missed  player {i + 1} has got {player.ClaimedMails} of {letters} mails to all players");
+            if (player.ClaimedMails != letters)
+                Console.WriteLine($"missed  player {i + 1} has got {player.ClaimedMails} of {letters} mails "
+                    + "to all players");
         bool areTold = written.SetEquals(heard) && players.All(player => player.ClaimedMails == letters);
         if (areTold)
             Console.WriteLine($"ok      {written.Count} messages and {letters} mails to all players have arrived");

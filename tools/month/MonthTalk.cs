@@ -35,7 +35,9 @@ sealed partial class MonthPlayer
     {
         foreach (string friend in Chat.messageRecordings.Keys.ToArray()) await Chat.OnRead(friend);
         foreach (var message in Chat.messageRecordings.Values.SelectMany(static messages => messages))
-            (message.From == Player.ObjectId ? report.Written
-                : report.Heard).Add($"{message.Conversation.Id} {message.Number} {message.Text}");
+        {
+            var known = message.From == Player.ObjectId ? report.Written : report.Heard;
+            known.Add($"{message.Conversation.Id} {message.Number} {message.Text}");
+        }
     }
 }

@@ -17,11 +17,11 @@ sealed class OperatorChanges
     /// <summary>Shortest time of a search in seconds, so that all searching players find each other.</summary>
     const int MinSeconds = 2;
 
-    static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip,
-        AllowTrailingCommas = true };
+    static readonly JsonDocumentOptions comments =
+        new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
-    readonly JsonNode rows = JsonNode.Parse(File.ReadAllText(DataPath.Combine(Online, Rows)),
-        documentOptions: comments)!;
+    readonly JsonNode rows =
+        JsonNode.Parse(File.ReadAllText(DataPath.Combine(Online, Rows)), documentOptions: comments)!;
 
     /// <param name="folder">for a copy of the game's data with its own rows</param>
     /// <param name="haste">factor by which searches stop waiting for more players sooner</param>
@@ -35,11 +35,14 @@ sealed class OperatorChanges
         foreach (string file in Directory.GetFiles(DataPath.Combine(Online)))
             File.Copy(file, Path.Combine(folder, Online, Path.GetFileName(file)));
         var searches = QuickMatchConfig.Read(folder);
-        foreach (var wait in (QuickMatchTimeItem[])[.. searches.time.quickModeTime, .. searches.time.normalModeTime,
-            .. searches.time.liveModeTime])
-            (wait.minTime, wait.maxTime, wait.changeTime) =
-                (Math.Max(MinSeconds, wait.minTime / haste), Math.Max(MinSeconds, wait.maxTime / haste),
-                    [.. wait.changeTime.Select(time => time / haste)]);
+        QuickMatchTimeItem[] waits =
+            [.. searches.time.quickModeTime, .. searches.time.normalModeTime, .. searches.time.liveModeTime];
+        foreach (var wait in waits)
+        {
+            wait.minTime = Math.Max(MinSeconds, wait.minTime / haste);
+            wait.maxTime = Math.Max(MinSeconds, wait.maxTime / haste);
+            wait.changeTime = [.. wait.changeTime.Select(time => time / haste)];
+        }
         searches.Write(folder);
     }
 
@@ -52,8 +55,10 @@ sealed class OperatorChanges
 
     public void Write(string title)
     {
-        All.Add(new JsonObject { ["title"] = title, ["describe"] = title, ["rewardType"] = 1,
-            ["rewardContent"] = $"{Gift}" });
+        All.Add(new JsonObject
+        {
+            ["title"] = title, ["describe"] = title, ["rewardType"] = 1, ["rewardContent"] = $"{Gift}"
+        });
         Save();
     }
 
@@ -66,8 +71,8 @@ sealed class OperatorChanges
             offer!["currentPrice"] = offer["currentPrice"]!.GetValue<int>() + 10;
         Save();
         string tasks = Path.Combine(Data, Online, "tasks.json");
-        File.WriteAllText(tasks, File.ReadAllText(tasks).Replace("\"rewardAmount\": \"50\"",
-            "\"rewardAmount\": \"60\""));
+        string changed = File.ReadAllText(tasks).Replace("\"rewardAmount\": \"50\"", "\"rewardAmount\": \"60\"");
+        File.WriteAllText(tasks, changed);
     }
 
     void Save() => File.WriteAllText(Path.Combine(Data, Online, Rows), rows.ToJsonString());

@@ -39,9 +39,11 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     /// <param name="others">all players who take part on this day</param>
     public async Task Live(string day, PlayerProcess[] others)
     {
-        (round, hasInvited) = (0, false);
-        string role = Follower != null ? $"{MonthPlayer.LeadsWord} {await Follower.id.Task}"
-            : Leader != null ? MonthPlayer.FollowsWord : MonthPlayer.AloneWord;
+        round = 0;
+        hasInvited = false;
+        string role = MonthPlayer.AloneWord;
+        if (Follower != null) role = $"{MonthPlayer.LeadsWord} {await Follower.id.Task}";
+        else if (Leader != null) role = MonthPlayer.FollowsWord;
         Say($"{day} {role}");
         await Hear(MonthPlayer.DoneMark, others);
         if (!hasInvited) Invite("");            // the friend mustn't wait any longer
@@ -89,7 +91,8 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
         {
             round++;
             PlayerProcess[] still = [.. others.Where(player => player.Matches >= round)];
-            if (still.All(player => player.round >= round)) foreach (var player in still) player.Say("");
+            if (still.Any(player => player.round < round)) return;
+            foreach (var player in still) player.Say("");
         }
     }
 }

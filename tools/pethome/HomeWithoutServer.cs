@@ -12,7 +12,8 @@ sealed class HomeWithoutServer : IPetHomeActions
 
     HomeWithoutServer(int seed)
     {
-        (chance, rows) = (new(seed), [Row.Empty(Account.Class), home]);
+        chance = new(seed);
+        rows = [Row.Empty(Account.Class), home];
         Info.Initialize("");
     }
 
@@ -32,16 +33,18 @@ sealed class HomeWithoutServer : IPetHomeActions
             for (int i = 0; i < hours.Length; i++)
             {
                 now = Math.Max(now, day * Day + (long)(hours[i] * 3600) + chance.Next(MaxDelay));
-                await player.Visit(away: i + 1 < hours.Length ? hours[i + 1] - hours[i] : hours[0] + 24 - hours[i]);
+                float next = i + 1 < hours.Length ? hours[i + 1] : hours[0] + 24;
+                await player.Visit(away: next - hours[i]);
                 now += VisitSeconds;
                 await player.LookIn(enters: false);
             }
             player.EndDay();
         }
-        return (player.Diamonds, player.Goldfish, player.Silverfish) == (Info.diamond, Info.goldfish, Info.silverfish)
-            ? life
-            : throw new InvalidOperationException(
-                $"balances {Info.diamond}, {Info.goldfish}, {Info.silverfish} instead of {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
+        if (player.Diamonds != Info.diamond || player.Goldfish != Info.goldfish
+            || player.Silverfish != Info.silverfish)
+            throw new InvalidOperationException($"balances {Info.diamond}, {Info.goldfish}, {Info.silverfish} "
+                + $"instead of {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
+        return life;
     }
 
     public Task<T> Apply<T>(PlayerAction<T> deed)

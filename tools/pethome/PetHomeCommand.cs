@@ -4,8 +4,8 @@ namespace Velmora.Tools;
 static class PetHomeCommand
 {
     /// <summary>The hours of the visits on each day, by the minutes that they take in total.</summary>
-    static readonly (int Minutes, float[] Hours)[] visits = [(10, [8, 20]), (30, [8, 12.5f, 18, 22]),
-        (60, [8, 10, 12.5f, 15, 17, 19, 21, 23])];
+    static readonly (int Minutes, float[] Hours)[] visits =
+        [(10, [8, 20]), (30, [8, 12.5f, 18, 22]), (60, [8, 10, 12.5f, 15, 17, 19, 21, 23])];
     static readonly int[] printedDays = [1, 7, 30];
 
     public static int Run(CommandLineOptions options)
@@ -32,11 +32,14 @@ static class PetHomeCommand
             + $"{"stories, finds",15} {"rolls a day",12} {"days without anything new",26}");
         foreach (var (name, all) in rows)
         {
-            Console.WriteLine($"{name,-24} "
-                + $"{string.Join(", ", shown.Select(day => Median(p => p.Levels[Math.Min(day, p.Levels.Count) - 1]))),-32} {Median(static p => p.Home),4} "
-                + $"{$"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}",15} "
-                + $"{all.Average(static p => (float)p.Rolls / p.Levels.Count),12:0} {all.Average(static p => (float)p.DullDays / p.Levels.Count),13:0%}, "
-                + $"in a row {Median(static p => p.LongestDull)}, at most {all.Max(static p => p.LongestDull)}");
+            string levels = string.Join(", ", shown.Select(day =>
+                Median(player => player.Levels[Math.Min(day, player.Levels.Count) - 1])));
+            string found = $"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}";
+            float rolls = all.Average(static p => (float)p.Rolls / p.Levels.Count);
+            float dull = all.Average(static p => (float)p.DullDays / p.Levels.Count);
+            Console.WriteLine($"{name,-24} {levels,-32} {Median(static p => p.Home),4} {found,15} {rolls,12:0} "
+                + $"{dull,13:0%}, in a row {Median(static p => p.LongestDull)}, "
+                + $"at most {all.Max(static p => p.LongestDull)}");
 
             int Median(Func<PetLife, int> of) => all.Select(of).Order().ElementAt(all.Length / 2);
         }

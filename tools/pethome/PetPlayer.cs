@@ -30,7 +30,12 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
     PetCatInfo Cat => Info.Cats[0];
 
     /// <summary>Reads the balances at the start. After that, only the reported changes count.</summary>
-    public void Count() => (Diamonds, Goldfish, Silverfish) = (Info.diamond, Info.goldfish, Info.silverfish);
+    public void Count()
+    {
+        Diamonds = Info.diamond;
+        Goldfish = Info.goldfish;
+        Silverfish = Info.silverfish;
+    }
 
     /// <param name="away">hours until the next visit</param>
     public async Task Visit(float away)
@@ -38,18 +43,25 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
         await LookIn(enters: true);
         if (PetHomeRules.HasLetter(Cat)) await OpenLetter();
         if (Cat.foodInfo.id < 0 || Cat.food <= 25 || away > 5) await Feed(away);
-        if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0
-            && Tables.petConfigData.toys.FindLast(toy => Info.silverfish - toy.silverFish >= Reserve
-                && toy.duration < away) is { } best)
-            await Play(best);
+        if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0 && FindToy(away) is { } toy) await Play(toy);
         if (Cat.money < FullPurse && Info.silverfish > Reserve + 150) await GiveMoney();
         while (Info.diamond > 0 || Info.draw > 0)
         {
-            while (Info.draw > 0 || Info.diamond > 0) await (Info.draw > 0 ? Draw() : Roll(Info.diamond >= 30 ? 2 : 1));
-            while (CheapestBook() is var book && PetHomeRules.GetBookPrice(Cat, book) <= Info.goldfish)
+            while (Info.draw > 0 || Info.diamond > 0)
+                if (Info.draw > 0) await Draw();
+                else await Roll(Info.diamond >= 30 ? 2 : 1);
+            int book = CheapestBook();
+            while (PetHomeRules.GetBookPrice(Cat, book) <= Info.goldfish)
+            {
                 await Read(book);
+                book = CheapestBook();
+            }
         }
     }
+
+    /// <summary>Returns the best toy that the player can afford and that won't last until the next visit.</summary>
+    PetToy? FindToy(float away) => Tables.petConfigData.toys.FindLast(toy =>
+        Info.silverfish - toy.silverFish >= Reserve && toy.duration < away);
 
     public async Task LookIn(bool enters) => Diamonds += await door.Apply(new UpdatePetHome(enters));
 
@@ -63,14 +75,15 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
     {
         var story = await door.Apply(new OpenCatLetter(Cat.id, Cat.goOutInfo.time));
         Diamonds += Tables.FindGoOutEventConfig(story.outingEventId)!.diamond;
-        isNew |= life.Stories.Add(story.outingEventId) | story.isNew | story.isRise;
+        bool isUnread = life.Stories.Add(story.outingEventId);
+        isNew |= isUnread || story.isNew || story.isRise;
     }
 
     async Task Feed(float away)
     {
-        var food = Tables.petConfigData.foods.Where(food => food.price <= Info.silverfish)
-            .MaxBy(food =>
-                (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
+        var affordable = Tables.petConfigData.foods.Where(food => food.price <= Info.silverfish);
+        var food = affordable.MaxBy(food =>
+            (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
         Diamonds += await door.Apply(new FeedCat(Cat.id, food.id, food.price, Cat.foodInfo.time));
         Silverfish -= food.price;
     }
@@ -117,7 +130,8 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
         var rooms = Info.homeLevel;
         var growth = Info.homeGrowthValue;
         int present = await door.Apply(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
-        (Goldfish, Diamonds) = (Goldfish - price, Diamonds + present);
+        Goldfish -= price;
+        Diamonds += present;
         isNew |= present > 0 || Info.homeLevel > rooms
             || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece =>
                 growth < piece.value && piece.value <= Info.homeGrowthValue);

@@ -21,32 +21,36 @@ static class Audit
     public static async Task<string[]> Check(string database)
     {
         await using var books = Database.Create(database);
-        var rows = (await books.Read(static c => c.QueryAsync<Line>($"""
+        var lines = await books.Read(static c => c.QueryAsync<Line>($"""
             select class, id, owner, data from record
-            where class in ('{MatchResult.Class}', '{MatchOutcome.Class}', '{Account.Class}', '{HeirloomInventory.Class}')
-            """))).ToLookup(static line => line.Class);
+            where class in ('{MatchResult.Class}', '{MatchOutcome.Class}', '{Account.Class}',
+                '{HeirloomInventory.Class}')
+            """));
+        var rows = lines.ToLookup(static line => line.Class);
         var results = rows[MatchResult.Class].Select(line => line.Read<MatchResult>()).ToArray();
         var booked = rows[MatchOutcome.Class].ToDictionary(line => line.Id, line => line.Read<MatchOutcome>());
-        var errors = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}")
-            .Where(id => !booked.ContainsKey(id))
+        var seats = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}");
+        var errors = seats.Where(id => !booked.ContainsKey(id))
             .Select(id => $"{id}: the match wasn't settled for this player").ToList();
         foreach (var line in rows[Account.Class])
         {
-            var (accountId, account) = (line.Owner, line.Row.As<Account>());
+            string accountId = line.Owner;
+            var account = line.Row.As<Account>();
             var own = results.Where(match => match.FindSeat(accountId) != null)
-                .Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{accountId}") ?? new()))
-                    .ToArray();
-            // In ladder matches, the player's own tickets are returned with the winnings.
-            int cash = own.Sum(m =>
-                (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching
-                    ? m.Match.GetScoresFor(accountId).GetLocalInvestmentCash() - HeroResult.HouseStake : 0));
+                .Select(match => (Match: match, Gains: GainsOf(match))).ToArray();
+            int cash = own.Sum(m => m.Gains.Cash is { } gained ? gained + StakeIn(m.Match) : 0);
             int lesson = account.isCompletedNoviceGuidance ? RewardCalculator.TutorialReward.Coin : 0;
             Compare("coins", account.coin, PlayerLoader.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
             Compare("tickets", account.cash, PlayerLoader.TesterTickets + cash);
-            Compare("keys", rows[HeirloomInventory.Class].FirstOrDefault(gear =>
-                gear.Owner == accountId)?.Row.As<HeirloomInventory>().keyCount ?? 0,
-                own.Sum(m => m.Gains.Keys ?? 0));
+            var gear = rows[HeirloomInventory.Class].FirstOrDefault(gear => gear.Owner == accountId);
+            int keys = gear?.Row.As<HeirloomInventory>().keyCount ?? 0;
+            Compare("keys", keys, own.Sum(m => m.Gains.Keys ?? 0));
 
+            MatchOutcome GainsOf(MatchResult match) =>
+                booked.GetValueOrDefault($"{match.Match}:{accountId}") ?? new();
+            // In ladder matches, the player's own tickets are returned with the winnings.
+            int StakeIn(MatchResult match) => match.Mode != MatchModeType.LadderMatching ? 0
+                : match.GetScoresFor(accountId).GetLocalInvestmentCash() - HeroResult.HouseStake;
             void Compare(string what, int has, int right)
             {
                 if (has != right)

@@ -27,7 +27,8 @@ sealed class BreakableProxy : IDisposable
     public async Task Break(TimeSpan time, bool isSilent)
     {
         var broken = new TaskCompletionSource();
-        (this.broken, this.isSilent) = (broken, isSilent);
+        this.broken = broken;
+        this.isSilent = isSilent;
         if (!isSilent) CloseAll();
         await Task.Delay(time);
         this.broken = null;

@@ -18,8 +18,9 @@ sealed partial class PlayerWithoutWindow
     UInt128 Fight()
     {
         var frame = session!.Verified;
-        if (Status != GamePlayStatus.Game || HeroMovementSystem.GetHeroEntity(frame, Slot) is var hero
-            && !frame.Has<CharacterData>(hero)) return 0;
+        if (Status != GamePlayStatus.Game) return 0;
+        var hero = HeroMovementSystem.GetHeroEntity(frame, Slot);
+        if (!frame.Has<CharacterData>(hero)) return 0;
         ref var unit = ref frame.Get<CharacterData>(hero);
         if (polls % InputsPerDetour == 0) detour = new(chance.Next(-6, 7), chance.Next(-12, 13));
         if (polls % InputsPerSkillUpgrade == 0)
@@ -27,9 +28,12 @@ sealed partial class PlayerWithoutWindow
         bool isHurt = unit.BaseStats.Health.Value * 3 < unit.BaseStats.Health.MaxValue;
         var way = palaces[isHurt ? unit.TeamID : 1 - unit.TeamID] + detour - frame.Get<Transform2D>(hero).Position;
         var input = new Input { Direction = Input.ConvertDirectionSet(way.Normalized) };
-        if (polls++ % InputsPerAttack == 0)
-            AIUtils.Cast(ref input, (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1),
-                way.Normalized * 4);
+        if (polls % InputsPerAttack == 0)
+        {
+            var ability = (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1);
+            AIUtils.Cast(ref input, ability, way.Normalized * 4);
+        }
+        polls++;
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 }

@@ -15,8 +15,8 @@ sealed partial class PlayerWithoutWindow
     /// <summary>The order in which the teams choose heroes: by step, a digit for each choosing player's team.</summary>
     readonly SortedDictionary<int, string> choosingTeams = [];
 
-    /// <summary>Number of friends who return to their room after a match that was called off; 0 for all.</summary>
-    int returningFriends;
+    /// <summary>Whether the friends have searched before. Then the leader waits only for those who return.</summary>
+    bool haveGathered;
 
     GamePlayStatus Status => session!.Verified.Global.Status;
     int Slot => session!.LocalSlots[0];
@@ -44,10 +44,7 @@ sealed partial class PlayerWithoutWindow
                 hasInvited = true;
                 _ = Call(room);
             }
-            if (Lobby.Team.CanStart && room.PlayerCount >= (returningFriends > 0 ? returningFriends : Team)
-                && (Follows || Team == 1
-                    || room.Players.All(static player => player.Properties.Has(PlayerProperties.MatchesPlayed))))
-                Search(room);
+            if (Lobby.Team.CanStart && (haveGathered || room.PlayerCount >= Team)) Search(room);
             return false;
         }, "a match");
     }
@@ -55,13 +52,17 @@ sealed partial class PlayerWithoutWindow
     async Task Call(Online.Room room)
     {
         for (int called = 1; called < Team; called++)
-            if (await Friend() is { } friend)
-                // The other request makes sure that the server has received the invitation, even if the connection
-                // breaks right now.
-                while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
-                    || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null)
-                        await Task.Delay(1000);
+            if (await Friend() is { } friend) await Invite(friend);
         Say(RoomMark + room.Name);
+
+        static async Task Invite(string friend)
+        {
+            // The other request makes sure that the server has received the invitation, even if the connection breaks
+            // right now.
+            while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
+                || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null)
+                await Task.Delay(1000);
+        }
     }
 
     static LobbyState State => GameLobby.Instance.State;
@@ -71,6 +72,7 @@ sealed partial class PlayerWithoutWindow
     {
         if (app.Time < nextSearch) return;
         nextSearch = app.Time + 3;
+        haveGathered = true;
         Say($"searches with {room.PlayerCount} players in the room");
         Lobby.Team.OnStartMatching();
     }
@@ -118,7 +120,8 @@ sealed partial class PlayerWithoutWindow
         else if (IsClone && !room.Properties.Get(RoomProperties.AreClones)) Lobby.ChangeCloneState();
         else
         {
-            Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
+            Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, "
+                + $"{Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
             Lobby.StartGame();
         }
     }
@@ -137,7 +140,6 @@ sealed partial class PlayerWithoutWindow
         }
         if (!check.IsOver) return true;
         IsLate = false;
-        returningFriends = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
         Say(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm"
             : $"is suspended for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);
@@ -153,17 +155,20 @@ sealed partial class PlayerWithoutWindow
     async Task Pick()
     {
         await Until(static () => Lobby.Records != null, "a seat");
-        for (int hero = session!.Verified.Config.Seed; Status <= GamePlayStatus.Lobby
-            && Own is not { Lock: true }; hero = chance.Next(GameData.Heroes.Length))
+        bool CanChoose(int hero) => GameData.Heroes[hero].IsDrawn && HeroCollection.Owns(GameData.Heroes[hero])
+            && Heroes?.Contains(hero) != false;
+        int hero = session!.Verified.Config.Seed;
+        while (Status <= GamePlayStatus.Lobby && Own is not { Lock: true })
         {
-            int mine = Own?.HeroIndex ?? -1, wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
+            int mine = Own?.HeroIndex ?? -1;
+            int wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
             if (session.Verified.Global.isBanPick && Own is not { IsBanPick: true }) await Task.Delay(100);
-            else if (GameData.Heroes[wanted].IsDrawn && HeroCollection.Owns(GameData.Heroes[wanted])
-                && Heroes?.Contains(wanted) != false)
+            else if (CanChoose(wanted))
             {
                 Lobby.Records!.Choose(wanted, isLock: mine >= 0);
                 await Until(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby, "an answer of the match");
             }
+            hero = chance.Next(GameData.Heroes.Length);
         }
         if (Own is not { Lock: true, HeroIndex: >= 0 and var chosen }) Say("couldn't lock his hero");
         else if (!session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
@@ -171,10 +176,10 @@ sealed partial class PlayerWithoutWindow
 
     void NoteTurns(Frame frame)
     {
-        if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby
-            || choosingTeams.ContainsKey((int)frame.Global.BanPickStep)) return;
-        choosingTeams[(int)frame.Global.BanPickStep] = string.Concat(People.Where(p => p.IsBanPick)
-            .Select(p => p.TeamID));
+        int step = (int)frame.Global.BanPickStep;
+        if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby || choosingTeams.ContainsKey(step))
+            return;
+        choosingTeams[step] = string.Concat(People.Where(p => p.IsBanPick).Select(p => p.TeamID));
     }
 
     /// <summary>Checks that no hero was chosen twice: within a team, and on the ladder in the whole match.</summary>
@@ -182,12 +187,11 @@ sealed partial class PlayerWithoutWindow
     {
         bool isLadder = session!.Verified.Global.isBanPick;
         if (isLadder) Say("order of teams: " + string.Join(' ', choosingTeams.Values));
-        if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID)
-            .Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
+        bool isClone = session.Verified.Config.IsClone;
+        if (isClone && People.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
             throw new InvalidOperationException("the players of a team have different heroes");
-        if (!session.Verified.Config.IsClone
-            && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex))
-                .FirstOrDefault(same => same.Count() > 1) is { } twice)
+        var choices = People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex));
+        if (!isClone && choices.FirstOrDefault(same => same.Count() > 1) is { } twice)
             throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} was chosen twice");
         if (IsWatching) return;
         Say($"{PlayMark}{GameData.Heroes[Own!.HeroIndex].HeroName} in team {Own.TeamID}");

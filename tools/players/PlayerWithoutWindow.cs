@@ -90,12 +90,14 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             return 1;
         }
         await TapDataStorage.Instance.Execute(new CompleteTutorial());
-        UserManager.Instance.isCompletedNoviceGuidance = UserManager.Instance.isCompletedNoviceGuidanceGame = true;
+        UserManager.Instance.isCompletedNoviceGuidance = true;
+        UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         Say($"signed in as {UserManager.Instance.UserName}");
         if (Follows) Say(IdMark + UserManager.Instance.ObjectId);
         try
         {
-            for (int round = 0; round < Rounds && UserManager.Instance.SuspensionTime <= 0;)
+            int round = 0;
+            while (round < Rounds && UserManager.Instance.SuspensionTime <= 0)
                 if (await Play()) round++;
             return obeysLaws ? 0 : 1;
         }
@@ -122,17 +124,31 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     PlayerPlace place;
     string matchId = "";
 
-    PlayerPlace Place =>
-        session != null && RunningMatches.Current == session
-            ? Status switch { GamePlayStatus.ConfirmStartGame => PlayerPlace.Found,
-                GamePlayStatus.Lobby => PlayerPlace.Choice, _ => PlayerPlace.Play }
-        : MenuManager.Instance is not { } lobby
-            ? PlayerPlace.Home : lobby.isMatching ? PlayerPlace.Search
-                : lobby.Page is MenuPage.Room or MenuPage.TeamRoom ? PlayerPlace.Room : PlayerPlace.Home;
+    PlayerPlace Place
+    {
+        get
+        {
+            if (session != null && RunningMatches.Current == session)
+                return Status switch
+                {
+                    GamePlayStatus.ConfirmStartGame => PlayerPlace.Found,
+                    GamePlayStatus.Lobby => PlayerPlace.Choice,
+                    _ => PlayerPlace.Play,
+                };
+            if (MenuManager.Instance is not { } lobby) return PlayerPlace.Home;
+            if (lobby.isMatching) return PlayerPlace.Search;
+            return lobby.Page is MenuPage.Room or MenuPage.TeamRoom ? PlayerPlace.Room : PlayerPlace.Home;
+        }
+    }
 
     public void Update(float time)
     {
-        if (place != Place) Say(PlaceMark + (place = Place));
+        var reached = Place;
+        if (place != reached)
+        {
+            place = reached;
+            Say(PlaceMark + place);
+        }
         if (session != null && RunningMatches.Current == session) session.Update(time);
     }
 
@@ -156,7 +172,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         await FindMatch();
         Say(comesBack ? "is back in the match" : "has found a match");
         if (!await Confirm()) return false;
-        string match = GameLobby.Instance.Navigator.Here!.Room;
+        string match = ((LobbyState.Match)State).Room;
         if (IsWatching) Say("is a spectator");
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
@@ -187,8 +203,9 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     async Task Judge()
     {
         var match = session!;
-        if (Substitute != null || IsWatching || Enumerable.Range(0, Slot)
-            .Any(slot => match.Verified.GetPlayerData(slot) != null)) return;
+        if (Substitute != null || IsWatching) return;
+        bool isFirst = Enumerable.Range(0, Slot).All(slot => match.Verified.GetPlayerData(slot) == null);
+        if (!isFirst) return;
         var breaches = await Task.Run(() => RecordingCheck.FindViolations(match));
         obeysLaws &= breaches.Count == 0;
         foreach (string breach in breaches) Say("BROKEN " + breach);
@@ -198,13 +215,14 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     void GoHome()
     {
         RunningMatches.Shutdown(session!);
-        (session, returningFriends) = (null, 0);
+        session = null;
         GameManager.Leave(app, Rounds > 0 ? Result!.ReturnPlan : null);
     }
 
     void Join(Session begun)
     {
-        (session, matchId) = (begun, Velmora.Client.Match.ServerMatch.IdOf(begun));
+        session = begun;
+        matchId = Velmora.Client.Match.ServerMatch.IdOf(begun);
         RunningMatches.Add(begun);
         begun.PollInput = _ => Fight();
         begun.Events.Subscribe<EventGameEnded>(this, e => Settle(begun.Verified, e.VictoriousTeam));
@@ -216,8 +234,9 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         if (Seconds == 0) return;
         app.Scheduler.Every(begun, 1, () =>
         {
-            if (begun == session && Status == GamePlayStatus.Game && begun.Verified.Global.GameTime > Seconds
-                && winner == null) GiveUp(begun);
+            bool isTime = begun == session && Status == GamePlayStatus.Game
+                && begun.Verified.Global.GameTime > Seconds;
+            if (isTime && winner == null) GiveUp(begun);
         });
     }
 

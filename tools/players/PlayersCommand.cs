@@ -49,17 +49,18 @@ static class PlayersCommand
         int late = options.Number("late", 0, 0, count,
             does: "number of the player who doesn't confirm the first match, such as 4; 0 for none");
         int after = options.Number("after", 0, does: "seconds before the process is killed");
-        string key = options.Text("key", "access code of the room, for CreateRoom") ?? "0",
-            clone = options.Flag("clone", "one hero for all players of a team, for CreateRoom") ? " --clone" : "";
+        string key = options.Text("key", "access code of the room, for CreateRoom") ?? "0";
+        string clone = options.Flag("clone", "one hero for all players of a team, for CreateRoom") ? " --clone" : "";
         if (options.Flag("choosing", "the kill during hero selection instead of the match"))
             killedAt = PlayerWithoutWindow.ChoiceMark;
         if (MatchMode.Of(mode).Opponents == Opponents.Guests) team = count;
-        PlayerPlace? broken = options.Text("cut",
-            "place where a connection breaks (Room, Search, Found, Choice or Play) and seconds, such as Search 10")
-            is { } place ? Named<PlayerPlace>("cut", place) : null;
-        var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.NextArgument(), out int length)
-            ? length
-            : throw new UsageException("--cut needs a place and a number of seconds, such as Search 10"));
+        string? place = options.Text("cut", "place where a connection breaks (Room, Search, Found, Choice or Play) "
+            + "and seconds, such as Search 10");
+        PlayerPlace? broken = place == null ? null : Named<PlayerPlace>("cut", place);
+        int length = 0;
+        if (broken != null && !int.TryParse(options.NextArgument(), out length))
+            throw new UsageException("--cut needs a place and a number of seconds, such as Search 10");
+        var away = TimeSpan.FromSeconds(length);
         bool restarts = options.Flag("restart", "a restart of the server at --cut instead of a broken connection");
         if (restarts && (broken == null || server != null))
             throw new UsageException("--restart needs --cut, and can't be combined with --server");
@@ -68,42 +69,59 @@ static class PlayersCommand
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
             var setup = new ServerOptions
-                { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true,
-                    AssumedMatchesPlayed = PlayedBefore,
-                    Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true },
-                    Port = restarts ? FreePort() : 0,
-                    OnMatchSimulated = static (match, sum) => serverResults[match] = $"{sum:x16}" };
+            {
+                Database = Path.Combine(folder.FullName, "velmora.db"),
+                HasStandIns = true,
+                AssumedMatchesPlayed = PlayedBefore,
+                Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true },
+                Port = restarts ? FreePort() : 0,
+                OnMatchSimulated = static (match, sum) => serverResults[match] = $"{sum:x16}",
+            };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
-            using var line = broken != null && !restarts ? new BreakableProxy(ServerAddress.ParseAll(address)[0])
-                : null;
-            if (broken is { } where) cut = (seed % count + 1, where,
-                line == null ? Restart : () => line.Break(away, isSilent: seed / count % 2 == 0));
+            bool isCut = broken != null && !restarts;
+            using var line = isCut ? new BreakableProxy(ServerAddress.ParseAll(address)[0]) : null;
+            if (broken is { } where)
+            {
+                bool isSilent = seed / count % 2 == 0;
+                cut = (seed % count + 1, where, line == null ? Restart : () => line.Break(away, isSilent));
+            }
             var players = new List<Process>();
             lock (players)              // the first player may open a room before the last process has started
-                for (int i = 0; i < count; i++)
-                    players.Add(Start(folder.FullName, i + 1,
-                        $"--server {(line != null && cut?.Number == i + 1 ? line.Address : address)} --mode {mode} --seed {seed + i} "
-                            + $"--rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}",
-                        team, players));
+            {
+                for (int number = 1; number <= count; number++)
+                {
+                    string target = line != null && cut?.Number == number ? line.Address.ToString() : address;
+                    string arguments = $"--server {target} --mode {mode} --seed {seed + number - 1} --rounds {rounds} "
+                        + $"--seconds {seconds} --key {key}{clone}{(number == late ? " --late" : "")}";
+                    players.Add(Start(folder.FullName, number, arguments, team, players));
+                }
+            }
             if (killed > 0) await Kill(players, killed - 1, after);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
-                if (friends.Where(friend => friend != late && friend != killed)
-                    .DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
+            {
+                var steady = friends.Where(friend => friend != late && friend != killed);
+                if (steady.DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
                     ReportError(friends[0], "has played different matches than their friends");
+            }
             if (broken != null && cut != null)
                 ReportError(cut.Value.Number, "has never reached the place where the connection should break");
-            if (own != null) await Compare();
-            if (own != null) await own.DisposeAsync();          // it writes to the database until then
             if (own != null)
+            {
+                await Compare();
+                await own.DisposeAsync();          // it writes to the database until then
                 foreach (string fault in await Audit.Check(setup.Database))
                 {
                     hasErrors = true;
                     Console.WriteLine(fault);
                 }
+            }
             folder.Delete(true);
+            Console.WriteLine(failed == 0 ? $"all {count} players have finished"
+                : $"{failed} of {count} players have failed");
+            return failed == 0 && !hasErrors ? 0 : 1;
 
             async Task Restart()
             {
@@ -111,9 +129,6 @@ static class PlayersCommand
                 await Task.Delay(away);
                 own = await VelmoraServer.Start(setup);
             }
-            Console.WriteLine(failed == 0 ? $"all {count} players have finished"
-                : $"{failed} of {count} players have failed");
-            return failed == 0 && !hasErrors ? 0 : 1;
         });
     }
 
@@ -170,16 +185,21 @@ static class PlayersCommand
     {
         int leader = (number - 1) / team * team;
         string role = team == 1 ? "" : $" --friends {team}{(number - 1 == leader ? "" : " --follows")}";
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"),
-            $"players --alone {options}{role}")
-            { RedirectStandardOutput = true, RedirectStandardInput = true };
+        string program = Path.Combine(AppContext.BaseDirectory, "velmora");
+        var start = new ProcessStartInfo(program, $"players --alone {options}{role}")
+        {
+            RedirectStandardOutput = true,
+            RedirectStandardInput = true,
+        };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
-        return Listen(start, number, room =>
+        return Listen(start, number, TellRoom, id => before[leader].StandardInput.WriteLine(id));
+
+        void TellRoom(string room)
         {
             lock (before)
                 for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++)
                     before[mate].StandardInput.WriteLine(room);
-        }, id => before[leader].StandardInput.WriteLine(id));
+        }
     }
 
     static Process Listen(ProcessStartInfo start, int number, Action<string> hearRoom, Action<string> hearId)
@@ -232,13 +252,16 @@ static class PlayersCommand
 
     static int Player(CommandLineOptions options)
     {
-        var player = new PlayerWithoutWindow(new(new Preferences(UserFolder.Combine("preferences.json")), silent: true),
-            Mode(options), options.Number("seed", 1))
+        var preferences = new Preferences(UserFolder.Combine("preferences.json"));
+        var player = new PlayerWithoutWindow(new(preferences, silent: true), Mode(options), options.Number("seed", 1))
         {
-            Team = options.Number("friends", 1), Follows = options.Flag("follows"),
+            Team = options.Number("friends", 1),
+            Follows = options.Flag("follows"),
             Rounds = options.Number("rounds", 1),
-            Seconds = options.Number("seconds", 0), Key = options.Text("key") ?? "0", IsLate = options.Flag("late"),
-            IsClone = options.Flag("clone")
+            Seconds = options.Number("seconds", 0),
+            Key = options.Text("key") ?? "0",
+            IsLate = options.Flag("late"),
+            IsClone = options.Flag("clone"),
         };
         string server = options.Text("server")!;
         options.RejectUnknown();
@@ -246,9 +269,11 @@ static class PlayersCommand
         return player.Run(ServerAddress.ParseAll(server));
     }
 
-    static MatchModeType Mode(CommandLineOptions options) =>
-        Named<MatchModeType>("mode",
-            options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching") ?? "Matching");
+    static MatchModeType Mode(CommandLineOptions options)
+    {
+        string? name = options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching");
+        return Named<MatchModeType>("mode", name ?? "Matching");
+    }
 
     static T Named<T>(string option, string name) where T : struct, Enum =>
         Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value

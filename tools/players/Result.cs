@@ -24,11 +24,15 @@ sealed partial class PlayerWithoutWindow
     {
         var scores = Result!.Scores;
         // Printed in the same way by all players of the match.
-        Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ",
-            scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
-            string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}")
-                + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}"
-                    : ""))));
+        var heroes = scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score));
+        Say($"after {scores.Seconds} s, {scores.KillScore}: {string.Join(", ", heroes.Select(Describe))}");
+
+        string Describe(HeroResult hero)
+        {
+            string score = string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}");
+            return scores.Mode != MatchModeType.LadderMatching ? score
+                : $"{score} gets {scores.GetCashIncome(hero) + hero.Stake}";
+        }
         if ((await Result.ServerRewards)?.Rank is { After: var rank } change)
             Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;
@@ -36,7 +40,9 @@ sealed partial class PlayerWithoutWindow
         await store.GetUserData();
         var level = await store.GetPlayerXpInfo();
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
-        Say($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.xpLevel} with {level?.xpValue} experience, "
-            + $"{store.GetOwn<HeirloomInventory>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
+        var points = place is [var own, ..] ? own.Value : 0;
+        Say($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, "
+            + $"level {level?.xpLevel} with {level?.xpValue} experience, "
+            + $"{store.GetOwn<HeirloomInventory>().keyCount} keys, {points} ladder points");
     }
 }

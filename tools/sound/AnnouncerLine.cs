@@ -29,7 +29,8 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
         foreach (var raw in File.ReadLines(file))
         {
             var line = raw.Trim();
-            var where = $"{Path.GetFileName(file)}:{++number}";
+            number++;
+            var where = $"{Path.GetFileName(file)}:{number}";
             if (line.Length == 0 || line[0] == '#') continue;
             var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
             switch (words[0])
@@ -38,22 +39,24 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
                 case "group": speakers.Clear(); break;
                 case "speaker":
                     speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"),
-                        (int)Of(words, "range"),
-                        (int)Of(words, "speed"), Of(words, "twin"), Of(words, "room"))));
+                        (int)Of(words, "range"), (int)Of(words, "speed"), Of(words, "twin"), Of(words, "room"))));
                     break;
                 case "sign":
-                    signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5),
-                        line[(line.IndexOf(words[1]) + words[1].Length)..].Split(';',
-                            StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries),
-                        where);
+                    var layers = line[(line.IndexOf(words[1]) + words[1].Length)..]
+                        .Split(';', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries);
+                    signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5), layers, where);
                     break;
                 default:
                     var texts = line.Split('|', StringSplitOptions.TrimEntries);
                     if (texts.Length != speakers.Count + 1 || words.Length < 2
                         || !signs.TryGetValue(words[1], out var sign))
-                        throw new FormatException($"{where}: expected 'name sign | text | text' with a known sign and {speakers.Count} texts");
-                    for (var i = 0; i < speakers.Count; i++) lines.Add(new($"{speakers[i].Folder}/{words[0]}",
-                        texts[i + 1], speakers[i].Speaker, sign, level));
+                        throw new FormatException($"{where}: expected 'name sign | text | text' with a known sign "
+                            + $"and {speakers.Count} texts");
+                    for (var i = 0; i < speakers.Count; i++)
+                    {
+                        var (folder, speaker) = speakers[i];
+                        lines.Add(new($"{folder}/{words[0]}", texts[i + 1], speaker, sign, level));
+                    }
                     break;
             }
         }
@@ -86,7 +89,8 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
     double[] Speak()
     {
         var wav = Path.Combine(Path.GetTempPath(), Guid.NewGuid() + ".wav");
-        var text = $"<speak><prosody range=\"{Speaker.Range}%\">{System.Security.SecurityElement.Escape(Text)}</prosody></speak>";
+        var spoken = System.Security.SecurityElement.Escape(Text);
+        var text = $"<speak><prosody range=\"{Speaker.Range}%\">{spoken}</prosody></speak>";
         Audio.Run("espeak-ng", "-m", "-v", Speaker.Voice, "-p", Speaker.Pitch.ToString(), "-s",
             Speaker.Speed.ToString(), "-w", wav, text);
         var raw = Audio.Load(wav, out var rate).Channels[0];
@@ -124,8 +128,8 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
         {
             if (whole + k < 0 || whole + k >= x.Length) continue;
             var t = k - part;
-            sum += x[whole + k] * (Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t)) * (.5
-                + .5 * Math.Cos(Math.PI * t / 8.5));
+            var wave = Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t);
+            sum += x[whole + k] * wave * (.5 + .5 * Math.Cos(Math.PI * t / 8.5));
         }
         return sum;
     }

@@ -32,8 +32,8 @@ sealed class AudibilityCheck : IDisposable
     [
         (SoundKind.Own, "the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
         (SoundKind.Pain, "damage to the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
-        (SoundKind.Speech, "speech", [SoundKind.Around, SoundKind.Screen, SoundKind.Music, SoundKind.Own,
-            SoundKind.Pain]),
+        (SoundKind.Speech, "speech",
+            [SoundKind.Around, SoundKind.Screen, SoundKind.Music, SoundKind.Own, SoundKind.Pain]),
     ];
 
     sealed class Stem
@@ -70,8 +70,8 @@ sealed class AudibilityCheck : IDisposable
         using var app = new App(silent: true) { Texts = { Language = "en" } };
         LocalizationUtil.Use(app.Texts);
         // all sounds are loaded first, because here time runs faster than files are read
-        app.Sound.Prepare(Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories).Select(NameOf))
-            .Wait();
+        var files = Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories);
+        app.Sound.Prepare(files.Select(NameOf)).Wait();
         app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));      // no side of new players
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
         app.Sound.Listener = Hear;
@@ -106,11 +106,15 @@ sealed class AudibilityCheck : IDisposable
 
     void Begin(in VoiceSettings heard)
     {
-        var (stem, clip) = (stems[heard.Source.Kind], heard.Source.Clip);
+        var stem = stems[heard.Source.Kind];
+        var clip = heard.Source.Clip;
         if (heard.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem))
             faults.Add($"{At(picture)}: {clip} overlaps other speech");
         if (!stem.Kept.TryGetValue(clip, out uint sound))
-            stem.Kept[clip] = sound = stem.Output.LoadSound(Recording.Read(FileOf(clip)));
+        {
+            sound = stem.Output.LoadSound(Recording.Read(FileOf(clip)));
+            stem.Kept[clip] = sound;
+        }
         playing[heard.Source] = (stem, stem.Output.Start(sound, heard));
         stem.Starts.Add(picture);
     }
@@ -143,26 +147,35 @@ sealed class AudibilityCheck : IDisposable
 
     bool Tell()
     {
-        Console.WriteLine(FormattableString.Invariant($"{At(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
+        Console.WriteLine(FormattableString.Invariant(
+            $"{At(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
         foreach (var (kind, stem) in stems)
-            Console.WriteLine(FormattableString.Invariant($"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(MomentFrames),6:0.0} LUFS"));
+            Console.WriteLine(FormattableString.Invariant(
+                $"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(MomentFrames),6:0.0} LUFS"));
         foreach (var (kind, name, rest) in important)
         {
             double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= picture)
                 .Select(start => Above(kind, rest, start)).Order()];
             if (above.Length == 0)
                 throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
+            double median = above[above.Length / 2];
             double worst = above[above.Length / 10];
-            Console.WriteLine(FormattableString.Invariant($"{name}: {above[above.Length / 2]:0.0} dB above the rest; {worst:0.0} dB or more in 90 %"));
-            if (worst < MinDifference) faults.Add(FormattableString.Invariant($"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
+            Console.WriteLine(FormattableString.Invariant(
+                $"{name}: {median:0.0} dB above the rest; {worst:0.0} dB or more in 90 %"));
+            if (worst < MinDifference)
+                faults.Add(FormattableString.Invariant(
+                    $"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
         }
         foreach (var fault in faults.Distinct().Take(20)) Console.WriteLine(fault);
         return faults.Count == 0;
     }
 
-    double Above(SoundKind kind, SoundKind[] rest, int start) =>
-        10 * Math.Log10((stems[kind].Meter.Power(start, MomentFrames)
-            + 1e-9) / (rest.Sum(other => stems[other].Meter.Power(start, MomentFrames)) + 1e-9));
+    double Above(SoundKind kind, SoundKind[] rest, int start)
+    {
+        double own = stems[kind].Meter.Power(start, MomentFrames) + 1e-9;
+        double others = rest.Sum(other => stems[other].Meter.Power(start, MomentFrames)) + 1e-9;
+        return 10 * Math.Log10(own / others);
+    }
 
     public void Dispose()
     {

@@ -21,15 +21,27 @@ sealed class Audio(params double[][] channels)
     public void SaveWav(string path)
     {
         using var w = new BinaryWriter(File.Create(path));
-        int n = Channels.Length, bytes = Length * n * 2;
-        w.Write("RIFF"u8); w.Write(36 + bytes); w.Write("WAVEfmt "u8); w.Write(16);
-        w.Write((short)1); w.Write((short)n); w.Write(Rate); w.Write(Rate * n * 2); w.Write((short)(n * 2)); w.Write((short)16);
-        w.Write("data"u8); w.Write(bytes);
+        int n = Channels.Length;
+        int bytes = Length * n * 2;
+        w.Write("RIFF"u8);
+        w.Write(36 + bytes);
+        w.Write("WAVEfmt "u8);
+        w.Write(16);
+        w.Write((short)1);
+        w.Write((short)n);
+        w.Write(Rate);
+        w.Write(Rate * n * 2);
+        w.Write((short)(n * 2));
+        w.Write((short)16);
+        w.Write("data"u8);
+        w.Write(bytes);
         var dither = new Random(1);
         for (var i = 0; i < Length; i++)
             foreach (var channel in Channels)
-                w.Write((short)Math.Clamp(Math.Round(channel[i] * 32767
-                    + (channel[i] == 0 ? 0 : dither.NextDouble() - dither.NextDouble())), -32768, 32767));
+            {
+                double noise = channel[i] == 0 ? 0 : dither.NextDouble() - dither.NextDouble();
+                w.Write((short)Math.Clamp(Math.Round(channel[i] * 32767 + noise), -32768, 32767));
+            }
     }
 
     /// <summary>Reads a file with the client's own decoder.</summary>
@@ -63,7 +75,10 @@ sealed class Audio(params double[][] channels)
     {
         using var process = new Process { StartInfo = new(program, arguments) { RedirectStandardError = true } };
         try { process.Start(); }
-        catch (System.ComponentModel.Win32Exception) { throw new InvalidOperationException($"{program} is missing: install vorbis-tools and espeak-ng"); }
+        catch (System.ComponentModel.Win32Exception)
+        {
+            throw new InvalidOperationException($"{program} is missing: install vorbis-tools and espeak-ng");
+        }
         var error = process.StandardError.ReadToEnd();
         process.WaitForExit();
         if (process.ExitCode != 0) throw new InvalidOperationException($"{program}: {error}");

@@ -33,8 +33,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
 
     public void Call(double[] to, Note n, string letters, double[] tune)
     {
-        if (letters.FirstOrDefault(l => !Mouths.ContainsKey(l)) is var odd and not '\0')
-            throw new FormatException($"the voice has no letter '{odd}'");
+        char odd = letters.FirstOrDefault(l => !Mouths.ContainsKey(l));
+        if (odd != '\0') throw new FormatException($"the voice has no letter '{odd}'");
         var mouths = letters.Select(l => Mouths[l]).ToArray();
         var whole = mouths.Sum(m => m.Weight);
         var random = new Random(n.Seed);
@@ -56,13 +56,16 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
                 mouth = Shape(mouths, part * whole, .45);
                 wander += (random.NextDouble() * 2 - 1 - wander) * .25;
                 drift += (wander - drift) * .3;
-                air1.Set(mouth.F2 * head, 2, 2); air2.Set(mouth.F3 * head, 1.4, 2);
+                air1.Set(mouth.F2 * head, 2, 2);
+                air2.Set(mouth.F3 * head, 1.4, 2);
                 for (var k = 1; k <= partials; k++)
-                    aim[k] = Resonance(hz * k, mouth.F1 * head, 140) * Resonance(hz * k, mouth.F2 * head,
-                        200) * Resonance(hz * k, mouth.F3 * head, 320)
-                        * Resonance(hz * k, 4300 * head, 600)
-                        * Resonance(hz * k, 5500 * head, 900) * Resonance(hz * k, 6800 * head, 1300) / Math.Pow(k,
-                            .6) * (hz * k > 16000 ? 0 : 1);
+                {
+                    var pitch = hz * k;
+                    var resonance = Resonance(pitch, mouth.F1 * head, 140) * Resonance(pitch, mouth.F2 * head, 200)
+                        * Resonance(pitch, mouth.F3 * head, 320) * Resonance(pitch, 4300 * head, 600)
+                        * Resonance(pitch, 5500 * head, 900) * Resonance(pitch, 6800 * head, 1300);
+                    aim[k] = resonance / Math.Pow(k, .6) * (pitch > 16000 ? 0 : 1);
+                }
             }
             phase += 2 * Math.PI * hz / Audio.Rate;
             roll += 26.0 / Audio.Rate;
@@ -93,7 +96,11 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
     static Mouth Shape(Mouth[] mouths, double at, double glide)
     {
         var i = 0;
-        while (i < mouths.Length - 1 && at > mouths[i].Weight) at -= mouths[i++].Weight;
+        while (i < mouths.Length - 1 && at > mouths[i].Weight)
+        {
+            at -= mouths[i].Weight;
+            i++;
+        }
         var now = mouths[i];
         var next = mouths[Math.Min(i + 1, mouths.Length - 1)];
         var x = Math.Clamp((at / now.Weight - 1 + glide) / glide, 0, 1);

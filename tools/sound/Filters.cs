@@ -11,7 +11,9 @@ struct Biquad
 
     public static Biquad Peak(double hz, double q, double db)
     {
-        double a = Math.Pow(10, db / 40), w = 2 * Math.PI * hz / Audio.Rate, s = Math.Sin(w) / (2 * q), c = Math.Cos(w);
+        double a = Math.Pow(10, db / 40);
+        double w = 2 * Math.PI * hz / Audio.Rate;
+        double s = Math.Sin(w) / (2 * q), c = Math.Cos(w);
         return new Biquad().Norm(1 + s * a, -2 * c, 1 - s * a, 1 + s / a, -2 * c, 1 - s / a);
     }
 

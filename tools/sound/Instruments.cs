@@ -17,10 +17,9 @@ static class Instruments
     public static readonly Dictionary<string, Action<double[], Note>> All = new()
     {
         ["pluck"] = Pluck, ["bass"] = Bass, ["box"] = Box, ["bell"] = Bell, ["wood"] = Wood, ["glass"] = Glass,
-        ["pan"] = Pan,
-        ["drum"] = Drum, ["brush"] = Brush, ["air"] = Air, ["flute"] = Flute, ["reed"] = Reed, ["spring"] = Spring,
-        ["zap"] = Zap,
-        ["crackle"] = Crackle, ["paper"] = Paper, ["bubble"] = Bubble, ["purr"] = Purr, ["pad"] = Pad,
+        ["pan"] = Pan, ["drum"] = Drum, ["brush"] = Brush, ["air"] = Air, ["flute"] = Flute, ["reed"] = Reed,
+        ["spring"] = Spring, ["zap"] = Zap, ["crackle"] = Crackle, ["paper"] = Paper, ["bubble"] = Bubble,
+        ["purr"] = Purr, ["pad"] = Pad,
     };
 
     /// <summary>Adds the sound of a body that was hit or plucked, as partials that fade at different speeds.</summary>
@@ -32,7 +31,8 @@ static class Instruments
             var hz = n.From * ratio;
             if (hz > 17000) continue;
             double turn = 2 * Math.PI * hz / Rate, fade = Math.Pow(10, -3 / (tail * Rate));
-            double a = 2 * fade * Math.Cos(turn), b = -fade * fade, before = 0, now = Math.Sin(turn) * level * n.Gain;
+            double a = 2 * fade * Math.Cos(turn), b = -fade * fade;
+            double before = 0, now = Math.Sin(turn) * level * n.Gain;
             var end = Math.Min(to.Length, n.Start + (int)(tail * 1.2 * Rate));
             var rise = soft * Rate;
             for (var i = n.Start + 1; i < end; i++)
@@ -52,8 +52,8 @@ static class Instruments
         for (var i = n.Start; i < end; i++)
         {
             var t = (i - n.Start) / Rate;
-            to[i] += band.Next(random.NextDouble() * 2 - 1) * Math.Min(1,
-                t * 2000) * Math.Exp(-6.9 * t / tail) * level * n.Gain;
+            var noise = band.Next(random.NextDouble() * 2 - 1);
+            to[i] += noise * Math.Min(1, t * 2000) * Math.Exp(-6.9 * t / tail) * level * n.Gain;
         }
     }
 
@@ -79,8 +79,10 @@ static class Instruments
     {
         var partials = new List<(double, double, double)>();
         for (var k = 1; k <= 9; k++)
-            partials.Add((k, .55 * Math.Abs(Math.Sin(Math.PI * k * .28)) / Math.Pow(k, 1.55),
-                n.Length / (1 + .35 * (k - 1))));
+        {
+            var level = .55 * Math.Abs(Math.Sin(Math.PI * k * .28)) / Math.Pow(k, 1.55);
+            partials.Add((k, level, n.Length / (1 + .35 * (k - 1))));
+        }
         Ring(to, n, .003, [.. partials]);
         Knock(to, n, 420, .7, .03, .12);
     }
@@ -97,8 +99,8 @@ static class Instruments
     /// <summary>The bell of a collar, which stands for luck and for signals.</summary>
     static void Bell(double[] to, Note n) =>
         Ring(to, n, .0008, (1, .3, n.Length), (1.003, .12, n.Length * .9), (2.01, .16, n.Length * .7),
-            (2.76, .12, n.Length * .5),
-            (3.98, .07, n.Length * .33), (5.41, .06, n.Length * .22), (8.1, .03, n.Length * .1));
+            (2.76, .12, n.Length * .5), (3.98, .07, n.Length * .33), (5.41, .06, n.Length * .22),
+            (8.1, .03, n.Length * .1));
 
     static void Wood(double[] to, Note n)
     {
@@ -117,9 +119,8 @@ static class Instruments
     static void Pan(double[] to, Note n)
     {
         Ring(to, n, .0005, (1, .2, n.Length), (1.51, .16, n.Length * .8), (2.03, .12, n.Length * .9),
-            (2.74, .13, n.Length * .6), (3.37, .1, n.Length * .5),
-            (4.11, .08, n.Length * .45), (5.43, .07, n.Length * .35), (6.79, .06, n.Length * .25),
-            (8.21, .04, n.Length * .2));
+            (2.74, .13, n.Length * .6), (3.37, .1, n.Length * .5), (4.11, .08, n.Length * .45),
+            (5.43, .07, n.Length * .35), (6.79, .06, n.Length * .25), (8.21, .04, n.Length * .2));
         Knock(to, n, 4200, .7, .025, .4);
     }
 
@@ -144,9 +145,12 @@ static class Instruments
     static void Air(double[] to, Note n)
     {
         var peak = n.Option("peak", .45);
-        Noise(to, n, n.Option("q", 1.6),
-            (_, part) => Math.Pow(part < peak ? Math.Sin(Math.PI / 2 * part / peak)
-                : Math.Cos(Math.PI / 2 * (part - peak) / (1 - peak)), 2), 1.4);
+        Noise(to, n, n.Option("q", 1.6), (_, part) =>
+        {
+            double turn = part < peak ? Math.Sin(Math.PI / 2 * part / peak)
+                : Math.Cos(Math.PI / 2 * (part - peak) / (1 - peak));
+            return Math.Pow(turn, 2);
+        }, 1.4);
     }
 
     static void Noise(double[] to, Note n, double q, Func<double, double, double> shape, double level)
@@ -161,11 +165,12 @@ static class Instruments
             if ((i - n.Start) % 32 == 0)
             {
                 var hz = n.HzAt(part);
-                one.Set(hz, q, 2); two.Set(hz * 1.2, q * .7, 2);
+                one.Set(hz, q, 2);
+                two.Set(hz * 1.2, q * .7, 2);
                 even = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // low frequency bands contain less noise
             }
-            to[i] += two.Next(one.Next(random.NextDouble() * 2 - 1)) * shape((i - n.Start) / Rate,
-                part) * even * level * n.Gain;
+            var noise = two.Next(one.Next(random.NextDouble() * 2 - 1));
+            to[i] += noise * shape((i - n.Start) / Rate, part) * even * level * n.Gain;
         }
     }
 
@@ -173,7 +178,9 @@ static class Instruments
     static void Hold(double[] to, Note n, double[] partials, double attack, double release, double vibrato,
         double breath)
     {
-        attack = n.Option("a", attack); vibrato = n.Option("vib", vibrato); release = Math.Min(release, n.Length / 2);
+        attack = n.Option("a", attack);
+        vibrato = n.Option("vib", vibrato);
+        release = Math.Min(release, n.Length / 2);
         var random = new Random(n.Seed);
         var wind = Biquad.BandPass(n.From * 2, 2);
         double phase = 0;
@@ -181,17 +188,21 @@ static class Instruments
         for (var i = n.Start; i < end; i++)
         {
             double t = (i - n.Start) / Rate, part = t / n.Length;
-            phase += 2 * Math.PI * n.HzAt(part) * (1
-                + vibrato * .01 * Math.Min(1, t * 4) * Math.Sin(2 * Math.PI * 5.6 * t)) / Rate;
+            var sway = 1 + vibrato * .01 * Math.Min(1, t * 4) * Math.Sin(2 * Math.PI * 5.6 * t);
+            phase += 2 * Math.PI * n.HzAt(part) * sway / Rate;
             double sum = 0;
-            for (var k = 0; k < partials.Length; k++) if (partials[k] != 0)
-                sum += partials[k] * Math.Sin(phase * (k + 1));
+            for (var k = 0; k < partials.Length; k++)
+                if (partials[k] != 0) sum += partials[k] * Math.Sin(phase * (k + 1));
             sum += wind.Next(random.NextDouble() * 2 - 1) * breath;
             to[i] += sum * Swell(Math.Min(1, t / attack)) * Swell(Math.Min(1, (n.Length - t) / release)) * n.Gain;
         }
     }
 
-    static double Swell(double x) => x <= 0 ? 0 : x >= 1 ? 1 : x * x * (3 - 2 * x);
+    static double Swell(double x)
+    {
+        if (x <= 0) return 0;
+        return x >= 1 ? 1 : x * x * (3 - 2 * x);
+    }
 
     static void Flute(double[] to, Note n) => Hold(to, n, [.24, .04, .02, .006], .03, .07, .5, .12);
 
@@ -202,9 +213,11 @@ static class Instruments
     static void Pad(double[] to, Note n)
     {
         foreach (var detune in (double[])[-5, 0, 6])
-            Hold(to, n with { From = n.From * Pitch.Semitones(detune / 100),
-                To = n.To * Pitch.Semitones(detune / 100) },
-                [.1, .035, .018, .008], n.Length * .3, n.Length * .45, .2, 0);
+        {
+            var pitch = Pitch.Semitones(detune / 100);
+            var detuned = n with { From = n.From * pitch, To = n.To * pitch };
+            Hold(to, detuned, [.1, .035, .018, .008], n.Length * .3, n.Length * .45, .2, 0);
+        }
     }
 
     /// <summary>A spring that is released: the tone wobbles faster and faster.</summary>
@@ -217,9 +230,8 @@ static class Instruments
             double t = (i - n.Start) / Rate, part = t / n.Length;
             wobble += 2 * Math.PI * (n.Option("rate", 14) * (1 + part)) / Rate;
             phase += 2 * Math.PI * n.HzAt(part) * (1 + .16 * Math.Sin(wobble) * (1 - part)) / Rate;
-            to[i] += (Math.Sin(phase) * .5 + Math.Sin(2 * phase) * .16
-                + Math.Sin(3 * phase) * .1) * Math.Min(1,
-                    t * 400) * Math.Exp(-4 * part) * Swell((1 - part) * 6) * n.Gain;
+            var tone = Math.Sin(phase) * .5 + Math.Sin(2 * phase) * .16 + Math.Sin(3 * phase) * .1;
+            to[i] += tone * Math.Min(1, t * 400) * Math.Exp(-4 * part) * Swell((1 - part) * 6) * n.Gain;
         }
     }
 
@@ -241,8 +253,8 @@ static class Instruments
             phase += n.HzAt(part) * jump / Rate;
             double x = phase % 1, buzz = 0;
             for (var k = 1; k <= 7; k++) buzz += Math.Sin(2 * Math.PI * x * k) / k;
-            to[i] += (buzz * .3 + (random.NextDouble() - .5) * .22 * Math.Abs(buzz)) * open * Math.Min(1,
-                t * 500) * Math.Exp(-3 * part) * Swell((1 - part) * 8) * n.Gain;
+            var tone = buzz * .3 + (random.NextDouble() - .5) * .22 * Math.Abs(buzz);
+            to[i] += tone * open * Math.Min(1, t * 500) * Math.Exp(-3 * part) * Swell((1 - part) * 8) * n.Gain;
         }
     }
 
@@ -259,9 +271,10 @@ static class Instruments
             var part = t / n.Length;
             var envelope = Math.Min(1, part * 8) * Math.Pow(1 - part, n.Option("fall", .8));
             var hz = n.HzAt(part) * (.7 + random.NextDouble() * .8);
-            Knock(to, n with { At = n.At + t, Seed = random.Next() }, hz, q,
-                shortest + random.NextDouble() * (longest - shortest),
-                level * envelope * (.3 + random.NextDouble()) * Math.Clamp(Math.Sqrt(1800 / hz), .5, 4));
+            var grain = n with { At = n.At + t, Seed = random.Next() };
+            var tail = shortest + random.NextDouble() * (longest - shortest);
+            var loudness = level * envelope * (.3 + random.NextDouble()) * Math.Clamp(Math.Sqrt(1800 / hz), .5, 4);
+            Knock(to, grain, hz, q, tail, loudness);
         }
     }
 

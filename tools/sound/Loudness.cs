@@ -4,10 +4,9 @@ namespace Velmora.Tools.Sound;
 static class Loudness
 {
     /// <summary>The two weighting filters of the standard, calculated for 44.1 kHz.</summary>
-    public static (Biquad Shelf, Biquad Low) Ear =>
-        (Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204,
-            .7125954280732254),
-            Biquad.Raw(1, -2, 1, -1.9891696236297957, .9891990357870394));
+    public static (Biquad Shelf, Biquad Low) Ear => (
+        Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204, .7125954280732254),
+        Biquad.Raw(1, -2, 1, -1.9891696236297957, .9891990357870394));
 
     /// <summary>Returns the loudness of the loudest 400 ms. Shorter sounds are extended with silence.</summary>
     public static double Momentary(Audio audio) => 10 * Math.Log10(Blocks(audio, .025).Max() + 1e-12) - .691;
@@ -25,7 +24,9 @@ static class Loudness
 
     static List<double> Blocks(Audio audio, double hop)
     {
-        int size = (int)(.4 * Audio.Rate), step = (int)(hop * Audio.Rate), length = Math.Max(size, audio.Length);
+        int size = (int)(.4 * Audio.Rate);
+        int step = (int)(hop * Audio.Rate);
+        int length = Math.Max(size, audio.Length);
         var sums = new double[length + 1];
         foreach (var channel in audio.Channels)
         {
@@ -34,7 +35,8 @@ static class Loudness
             for (var i = 0; i < length; i++)
             {
                 var y = low.Next(shelf.Next(i < channel.Length ? channel[i] : 0));
-                sums[i + 1] += sum += y * y;
+                sum += y * y;
+                sums[i + 1] += sum;
             }
         }
         var blocks = new List<double>();

@@ -29,7 +29,8 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         int number = 0;
         foreach (var raw in File.ReadLines(file))
         {
-            var where = $"{Path.GetFileName(file)}:{++number}";
+            number++;
+            var where = $"{Path.GetFileName(file)}:{number}";
             var line = Regex.Replace(raw, @"(^|\s)# .*", "").TrimEnd();
             if (line.Length == 0) continue;
             try
@@ -38,7 +39,8 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 if (line[0] == '[')
                 {
                     words = line.Trim('[', ']').Split(' ');
-                    (folder, group) = (words[0], words.Length > 1 ? Pitch.Number(words[1]) : group);
+                    folder = words[0];
+                    if (words.Length > 1) group = Pitch.Number(words[1]);
                 }
                 else if (words[0] == "voice")
                 {
@@ -48,11 +50,15 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 else if (line[0] == ' ')
                     recipes[^1] = recipes[^1] with { Layers = [.. recipes[^1].Layers, .. Split(line)] };
                 else
-                    recipes.Add(new($"{folder}/{words[0]}", hero == null ? group
-                        : heroLevels.GetValueOrDefault(words[0], group),
-                        voice, Split(line[words[0].Length..]), where));
+                {
+                    double level = hero == null ? group : heroLevels.GetValueOrDefault(words[0], group);
+                    recipes.Add(new($"{folder}/{words[0]}", level, voice, Split(line[words[0].Length..]), where));
+                }
             }
-            catch (Exception e) when (e is FormatException or IndexOutOfRangeException) { throw new FormatException($"{where}: {e.Message}"); }
+            catch (Exception e) when (e is FormatException or IndexOutOfRangeException)
+            {
+                throw new FormatException($"{where}: {e.Message}");
+            }
         }
         return recipes;
     }
@@ -80,10 +86,16 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
             try
             {
                 if (layer.StartsWith("room ")) room = Pitch.Number(layer[5..]);
-                else Play(dry, layer, seed++);
+                else
+                {
+                    Play(dry, layer, seed);
+                    seed++;
+                }
             }
             catch (Exception e) when (e is FormatException or KeyNotFoundException or IndexOutOfRangeException)
-            { throw new FormatException($"{Where}: '{layer}': {e.Message}"); }
+            {
+                throw new FormatException($"{Where}: '{layer}': {e.Message}");
+            }
         if (room > 0)
         {
             var wet = Echo.Of(dry, .35 + room);
@@ -107,18 +119,22 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         }
         var plain = words.Where(w => !w.Contains('=')).ToArray();
         var option = Options(words);
-        double length = Pitch.Number(plain[2]), gain = plain.Length > 3 ? Pitch.Number(plain[3]) : 1;
+        double length = Pitch.Number(plain[2]);
+        double gain = plain.Length > 3 ? Pitch.Number(plain[3]) : 1;
         if (plain[0] == "cat")
         {
             var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.Number).ToArray()
                 ?? [0, 3, -2];
-            (Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) }).Call(to,
-                new(at, 0, 0, length, gain, option, seed), plain[1], tune);
+            var voice = Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) };
+            voice.Call(to, new(at, 0, 0, length, gain, option, seed), plain[1], tune);
             return;
         }
         var play = Instruments.All.TryGetValue(plain[0], out var found) ? found
             : throw new FormatException("unknown instrument");
-        double step = option("step", .08), up = option("up", 0), times = option("n", 1), fade = option("fade", 1);
+        double step = option("step", .08);
+        double up = option("up", 0);
+        double times = option("n", 1);
+        double fade = option("fade", 1);
         var notes = plain[1].Split(',');
         for (int round = 0, i = 0; round < times; round++)
             foreach (var chord in notes)

@@ -18,8 +18,8 @@ sealed record Chord(string Name, int[] Tones, int Bass)
         if (!m.Success || !Kinds.TryGetValue(m.Groups[2].Value, out var kind))
             throw new FormatException($"'{name}' isn't a chord");
         var root = Pitch.Midi(m.Groups[1].Value + "4") % 12;
-        return new(name, [.. kind.Select(k => (root + k) % 12)],
-            m.Groups[3].Success ? Pitch.Midi(m.Groups[3].Value + "4") % 12 : root);
+        var bass = m.Groups[3].Success ? Pitch.Midi(m.Groups[3].Value + "4") % 12 : root;
+        return new(name, [.. kind.Select(k => (root + k) % 12)], bass);
     }
 
     /// <summary>
@@ -70,7 +70,11 @@ sealed class SheetMusic
             if (line.Length == 0) continue;
             var where = $"{Path.GetFileName(file)}:{number}";
             var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
-            if (line[0] == '[') sections[line.Trim('[', ']')] = section = [];
+            if (line[0] == '[')
+            {
+                section = [];
+                sections[line.Trim('[', ']')] = section;
+            }
             else if (section != null) section.Add((words[0], line[words[0].Length..].Trim(), where));
             else if (words[0] == "tempo") Tempo = Pitch.Number(words[1]);
             else if (words[0] == "swing") Swing = Pitch.Number(words[1]);
@@ -80,9 +84,9 @@ sealed class SheetMusic
             {
                 var o = words.Skip(3).Select(w => w.Split('=')).ToDictionary(p => p[0], p => p[1]);
                 double Of(string key, double otherwise) => o.TryGetValue(key, out var v) ? Pitch.Number(v) : otherwise;
+                var low = Pitch.Midi(o.GetValueOrDefault("low", "C4"));
                 parts[words[1]] = new(words[1], words[2], Of("gain", 1), Of("pan", 0), Of("room", .2), Of("ring", .8),
-                    Of("bright", 1),
-                    Pitch.Midi(o.GetValueOrDefault("low", "C4")), o.GetValueOrDefault("only", ""));
+                    Of("bright", 1), low, o.GetValueOrDefault("only", ""));
             }
             else throw new FormatException($"{where}: unknown word '{words[0]}'");
         }
@@ -93,12 +97,21 @@ sealed class SheetMusic
             foreach (var bar in bars)
             {
                 var two = bar.Split(' ').Select(Chord.Parse).ToArray();
-                Chords.Add(two[0]); Chords.Add(two[^1]);
+                Chords.Add(two[0]);
+                Chords.Add(two[^1]);
             }
             foreach (var (part, text, where) in lines.Where(l => l.Name != "chords"))
-                try { Add(parts[part], [.. text.Split('|', StringSplitOptions.TrimEntries).SelectMany(Times)],
-                    bars.Length); }
-                catch (Exception e) when (e is FormatException or KeyNotFoundException) { throw new FormatException($"{where}: {e.Message}"); }
+            {
+                try
+                {
+                    var written = text.Split('|', StringSplitOptions.TrimEntries).SelectMany(Times);
+                    Add(parts[part], [.. written], bars.Length);
+                }
+                catch (Exception e) when (e is FormatException or KeyNotFoundException)
+                {
+                    throw new FormatException($"{where}: {e.Message}");
+                }
+            }
             Bars += bars.Length;
         }
     }
@@ -129,13 +142,24 @@ sealed class SheetMusic
             var pair = word.Split(':');
             var length = pair.Length > 1 ? Pitch.Number(pair[1]) : 1;
             if (pair[0] != "-")
+            {
+                // accents the beat and high notes, as a singer does
+                var accent = Accent(at, otherwise: .8);
                 foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
-                    // accents the beat and high notes, as a singer does
-                    Notes.Add(new(part, start + at, length, midi,
-                        (at % 4 == 0 ? 1 : at % 2 == 0 ? .9 : .8) * (1 + (midi - 76) * .012)));
+                    Notes.Add(new(part, start + at, length, midi, accent * (1 + (midi - 76) * .012)));
+            }
             at += length;
         }
         if (Math.Abs(at - 8) > 1e-9) throw new FormatException($"bar {bar + 1} has {at} eighths instead of 8");
+    }
+
+    /// <summary>Returns how strongly a note is played, by its place in the bar.</summary>
+    /// <param name="at">eighths from the beginning of the bar</param>
+    /// <param name="otherwise">for notes off the beat</param>
+    static double Accent(double at, double otherwise)
+    {
+        if (at % 4 == 0) return 1;
+        return at % 2 == 0 ? .9 : otherwise;
     }
 
     /// <summary>
@@ -151,19 +175,35 @@ sealed class SheetMusic
             var step = start + i * unit;
             var chord = Chords[(int)(step / 4)];
             var free = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
-            var force = i * unit % 4 == 0 ? 1 : i * unit % 2 == 0 ? .9 : .75;
+            var force = Accent(i * unit, otherwise: .75);
+            var length = free * unit;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
-                Notes.Add(new(part, step, free * unit, part.Low,
-                    text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5,
-                    _ => throw new FormatException($"drums only have X, x and o, not '{text[i]}'") }));
+            {
+                var hit = text[i] switch
+                {
+                    'X' => 1.25,
+                    'x' => .9,
+                    'o' => .5,
+                    _ => throw new FormatException($"drums only have X, x and o, not '{text[i]}'"),
+                };
+                Notes.Add(new(part, step, length, part.Low, hit));
+            }
             else if (text[i] is 'x' or 'o')
+            {
+                var strum = force * (text[i] == 'o' ? .6 : 1);
                 for (var tone = 0; tone < chord.Tones.Length; tone++)
-                    Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low),
-                        force * (text[i] == 'o' ? .6 : 1)));
+                {
+                    var midi = Fold(chord.Tone(tone, part.Low), part.Low);
+                    Notes.Add(new(part, step + tone * .045, length, midi, strum));
+                }
+            }
             else if (text[i] == 'b')
-                Notes.Add(new(part, step, free * unit, part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12, force));
+            {
+                var bass = part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12;
+                Notes.Add(new(part, step, length, bass, force));
+            }
             else if (char.IsDigit(text[i]))
-                Notes.Add(new(part, step, free * unit, chord.Tone(text[i] - '1', part.Low), force));
+                Notes.Add(new(part, step, length, chord.Tone(text[i] - '1', part.Low), force));
             else throw new FormatException($"unknown character '{text[i]}' in a pattern");
         }
     }

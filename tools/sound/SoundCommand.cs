@@ -14,8 +14,8 @@ static class SoundCommand
     {
         string what = options.NextArgument("WHAT", "make, check or listen") ?? "";
         string word = options.NextArgument("WORD", "sounds whose path contains this word; all by default") ?? "";
-        int seconds = options.Number("seconds", 600, min: 10, does: "seconds of fights to measure"),
-            seed = options.Number("seed", 7, does: "random seed of the fights");
+        int seconds = options.Number("seconds", 600, min: 10, does: "seconds of fights to measure");
+        int seed = options.Number("seed", 7, does: "random seed of the fights");
         string? save = options.OutputFile("save", ".wav file for a recording of the fights");
         options.RejectUnknown();
         try
@@ -25,7 +25,9 @@ static class SoundCommand
                 case "make": Make(word); return 0;
                 case "check": return SoundFileCheck.Files(data, word) ? 0 : 1;
                 case "listen": return AudibilityCheck.Run(seconds, seed, save);
-                default: throw new UsageException("use velmora sound make [WORD], velmora sound check [WORD] or velmora sound listen");
+                default:
+                    throw new UsageException("use velmora sound make [WORD], velmora sound check [WORD] or "
+                        + "velmora sound listen");
             }
         }
         catch (Exception e) when (e is FormatException or InvalidOperationException or AggregateException)
@@ -45,17 +47,22 @@ static class SoundCommand
                     .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Make)),
                 _ => Recipe.Read(file).Select(Job),
             });
-        foreach (var file in Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories)
-            .Order())
-            jobs.AddRange(Recipe.Read(file, Path.GetFileName(Path.GetDirectoryName(file))).Select(Job));
+        var heroes = Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories);
+        foreach (var file in heroes.Order())
+        {
+            var hero = Path.GetFileName(Path.GetDirectoryName(file));
+            jobs.AddRange(Recipe.Read(file, hero).Select(Job));
+        }
         if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice)
             throw new FormatException($"there are two recipes for {twice.Key}");
         var chosen = jobs.Where(j => j.Name.Contains(word)).ToArray();
         if (chosen.Length == 0)
             throw new FormatException($"there is no recipe for a sound with \"{word}\" in its path");
-        Parallel.ForEach(chosen,
-            job => job.Render().SaveOgg(Path.Combine(data, job.Name.StartsWith("heroes/") ? "" : "sounds",
-                job.Name + ".ogg"), job.Quality));
+        Parallel.ForEach(chosen, job =>
+        {
+            var folder = job.Name.StartsWith("heroes/") ? "" : "sounds";
+            job.Render().SaveOgg(Path.Combine(data, folder, job.Name + ".ogg"), job.Quality);
+        });
         Console.WriteLine($"{chosen.Length} sounds created");
     }
 

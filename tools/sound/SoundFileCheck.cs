@@ -5,8 +5,11 @@ namespace Velmora.Tools.Sound;
 /// <summary>Measures the finished sound files as players hear them, after compression.</summary>
 static partial class SoundFileCheck
 {
-    /// <summary>Small speakers can't play frequencies below this, in Hz. A sound may lose this many dB there.</summary>
-    const double SmallSpeakerHz = 250, MaxLoss = 5;
+    /// <summary>Small speakers can't play frequencies below this, in Hz.</summary>
+    const double SmallSpeakerHz = 250;
+
+    /// <summary>The most that a sound may lose on small speakers, in dB.</summary>
+    const double MaxLoss = 5;
 
     /// <summary>
     /// The highest loudness of each kind of sound, as in the table in README.md. Frequent sounds are no louder
@@ -17,7 +20,9 @@ static partial class SoundFileCheck
     const string Heavy = "sounds/hits/PhysicalHeavy.ogg", Light = "sounds/hits/PhysicalLight.ogg";
 
     [GeneratedRegex("/(announcer|signals)/")] private static partial Regex IsSpoken();
-    [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")] private static partial Regex IsOften();
+
+    [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")]
+    private static partial Regex IsOften();
 
     sealed record Row(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
         double Last, double Centre, double Seam, double Lost, long Bytes);
@@ -31,12 +36,17 @@ static partial class SoundFileCheck
         var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
         Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
         foreach (var r in rows)
-            Console.WriteLine($"{r.Name,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} {r.Lost,6:0.0}  "
-                + $"{Math.Max(r.First, r.Last):0.0000}{(r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "")}{string.Concat(Faults(r).Select(f => "  " + f))}");
+        {
+            var seam = r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "";
+            var faults = string.Concat(Faults(r).Select(f => "  " + f));
+            Console.WriteLine($"{r.Name,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} "
+                + $"{r.Lost,6:0.0}  {Math.Max(r.First, r.Last):0.0000}{seam}{faults}");
+        }
         foreach (var g in rows.GroupBy(r => Path.GetDirectoryName(r.Name)))
             Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, "
                 + $"peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
-        Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
+        Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, "
+            + $"highest peak {rows.Max(r => r.Peak):0.0} dB");
         bool isHeavyWeak = rows.FirstOrDefault(static r => r.Name == Heavy) is { } heavy
             && rows.FirstOrDefault(static r => r.Name == Light) is { } light
             && heavy.Loud - heavy.Lost <= light.Loud - light.Lost;
@@ -51,8 +61,9 @@ static partial class SoundFileCheck
         if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
         if (r.Channels == 1 && r.Lost > MaxLoss) yield return "DEEP";
         bool isSpoken = IsSpoken().IsMatch(r.Name);
-        if (r.Loud > (isSpoken || r.Channels > 1 ? MaxSpeech : IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare))
-            yield return "LOUD";
+        double max = IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare;
+        if (isSpoken || r.Channels > 1) max = MaxSpeech;
+        if (r.Loud > max) yield return "LOUD";
         if (isSpoken && r.Loud < MinSpeech) yield return "SOFT";
         if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
     }
@@ -62,10 +73,10 @@ static partial class SoundFileCheck
         var path = Path.Combine(root, file);
         var audio = Audio.Load(path, out _);
         var x = audio.Channels[0];
-        return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate,
-            audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio),
-            Loudness.TruePeak(audio), x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x),
-            LostOnSmall(audio), new FileInfo(path).Length);
+        var loud = audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio);
+        return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate, loud, Loudness.TruePeak(audio),
+            x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x), LostOnSmall(audio),
+            new FileInfo(path).Length);
     }
 
     static double LostOnSmall(Audio audio)

@@ -25,18 +25,21 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
         // Played twice. The second round is kept, because it includes what still sounds from the first one.
         var mix = new[] { new double[2 * loop], new double[2 * loop] };
         var send = new[] { new double[2 * loop], new double[2 * loop] };
-        foreach (var part in Sheet.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With))
+        var parts = Sheet.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With);
+        foreach (var part in parts)
         {
             var dry = new double[2 * loop];
-            var play = Instruments.All.TryGetValue(part.Key.Instrument, out var found)
-                ? found : throw new FormatException($"{Name}: no instrument '{part.Key.Instrument}'");
+            if (!Instruments.All.TryGetValue(part.Key.Instrument, out var play))
+                throw new FormatException($"{Name}: no instrument '{part.Key.Instrument}'");
             var hand = new Random(part.Key.Name.Aggregate(7, (h, c) => h * 31 + c));
+            double Setting(string name, double otherwise) => name == "bright" ? part.Key.Bright : otherwise;
             var index = 0;
             foreach (var n in part)
             {
                 // swing: eighths off the beat come late
-                var step = Math.Floor(n.Step) % 2 == 1 ? n.Step + (Sheet.Swing - .5) * 2 * (1 - n.Step % 1)
-                    : n.Step % 2 < 1 ? n.Step + n.Step % 1 * (Sheet.Swing - .5) * 2 : n.Step;
+                var step = n.Step;
+                if (Math.Floor(n.Step) % 2 == 1) step += (Sheet.Swing - .5) * 2 * (1 - n.Step % 1);
+                else if (n.Step % 2 < 1) step += n.Step % 1 * (Sheet.Swing - .5) * 2;
                 // everything starts slightly late, so that the first note isn't cut off where the loop begins
                 var at = (int)((.012 + step * bar / 8 + (hand.NextDouble() - .5) * .007) * Audio.Rate);
                 var force = n.Force * (.93 + hand.NextDouble() * .14) * part.Key.Gain;
@@ -45,8 +48,10 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
                     : part.Key.Ring;
                 var seed = index++;
                 for (var round = 0; round < 2; round++)
-                    play(dry, new((at + round * loop + .5) / Audio.Rate, hz, hz, length, force,
-                        (name, otherwise) => name == "bright" ? part.Key.Bright : otherwise, seed));
+                {
+                    var start = (at + round * loop + .5) / Audio.Rate;
+                    play(dry, new(start, hz, hz, length, force, Setting, seed));
+                }
             }
             var angle = (part.Key.Pan + 1) * Math.PI / 4;
             for (var c = 0; c < 2; c++)

@@ -26,8 +26,8 @@ static class BalanceCommand
 
     public static int Run(CommandLineOptions options)
     {
-        int count = options.Number("matches", Enough, 1, does: "number of matches"),
-            seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
+        int count = options.Number("matches", Enough, 1, does: "number of matches");
+        int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
         var content = Content.Load();
         int guest = options.Number("with", -1, 0, content.Heroes.Length - 1,
             does: "index of a hero to include in every match");
@@ -39,7 +39,10 @@ static class BalanceCommand
         bool areMet = true;
         if (only is null or "matches") areMet &= PlayMatches(content, count, seed, guest);
         if (only is null or "hits")
-            areMet &= PrintHits(content, level: 8, pieces: 3) & PrintHits(content, level: 15, pieces: 6);
+        {
+            areMet &= PrintHits(content, level: 8, pieces: 3);
+            areMet &= PrintHits(content, level: 15, pieces: 6);
+        }
         if (only is null or "duels") areMet &= PlayDuels(content, seed);
         if (only is null or "newcomer") areMet &= NewcomerMatch.PrintAll(content, Math.Min(count, OfNewcomer), seed);
         return areMet ? 0 : 1;
@@ -49,19 +52,26 @@ static class BalanceCommand
     static bool PlayMatches(Content content, int count, int seed, int guest)
     {
         var matches = new WatchedMatch[2 * count];
-        Parallel.For(0, matches.Length, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
-            i => matches[i] = WatchedMatch.Play(content, seed + i / 2, Deal(content, seed, i / 2, guest), MostMinutes,
-                level: i % 2 * StrongLevel));
+        var options = new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount };
+        Parallel.For(0, matches.Length, options, i =>
+        {
+            int[] heroes = Deal(content, seed, i / 2, guest);
+            matches[i] = WatchedMatch.Play(content, seed + i / 2, heroes, MostMinutes, level: i % 2 * StrongLevel);
+        });
         WatchedMatch[] normal = [.. matches.Where((_, i) => i % 2 == 0)];
         WatchedMatch[] strong = [.. matches.Where((_, i) => i % 2 == 1)];
 
         MatchGoals.PrintHeroes(content, matches);
         MatchGoals.PrintOdd(matches);
         bool areBotsFine = MatchGoals.PrintConduct(normal);
-        bool isFun =
-            MatchGoals.PrintLengths(normal) & MatchGoals.PrintShape(normal) & MatchGoals.PrintFights(normal, strong)
-            & MatchGoals.PrintGarden(normal) & MatchGoals.PrintFairness(matches);
-        if (count < Enough) Console.WriteLine($"{count} matches are too few to judge heroes and match lengths; play at least {Enough}.");
+        bool isFun = MatchGoals.PrintLengths(normal);
+        isFun &= MatchGoals.PrintShape(normal);
+        isFun &= MatchGoals.PrintFights(normal, strong);
+        isFun &= MatchGoals.PrintGarden(normal);
+        isFun &= MatchGoals.PrintFairness(matches);
+        if (count < Enough)
+            Console.WriteLine($"{count} matches are too few to judge heroes and match lengths; "
+                + $"play at least {Enough}.");
         return areBotsFine && (isFun || count < Enough);
     }
 
@@ -87,25 +97,31 @@ static class BalanceCommand
         DuelResult shortest = duels.MinBy(d => d.Seconds);
         string Pair(DuelResult duel) =>
             $"{content.Heroes[duel.Attacker].Folder} against {content.Heroes[duel.Victim].Folder}";
-        return Print(hit.HardestHit <= 0.3,
-            $"level {level}: no hit takes more than 30 % of a hero's health: {100 * hit.HardestHit:0} %, {Pair(hit)}")
-            & Print(second.WorstSecond <= 0.7,
-                $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
-            & Print(shortest.Seconds >= 4,
-                $"level {level}: a kill takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; median "
-                    + $"{duels.Select(d => d.Seconds).Median():0.0} s");
+        bool areMet = Print(hit.HardestHit <= 0.3,
+            $"level {level}: no hit takes more than 30 % of a hero's health: {100 * hit.HardestHit:0} %, {Pair(hit)}");
+        areMet &= Print(second.WorstSecond <= 0.7,
+            $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}");
+        double median = duels.Select(d => d.Seconds).Median();
+        areMet &= Print(shortest.Seconds >= 4, $"level {level}: a kill takes 4 s at least: "
+            + $"{shortest.Seconds:0.0} s, {Pair(shortest)}; median {median:0.0} s");
+        return areMet;
     }
 
     /// <summary>Checks that one-on-one matches are decided by the heroes instead of the minions.</summary>
     static bool PlayDuels(Content content, int seed)
     {
-        var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered()
-            .Select(i => WatchedMatch.Play(content, seed + i, Deal(content, seed, i, -1)[2..4], MostMinutes,
-                MatchModeType.Solo)).ToArray();
+        var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered().Select(i =>
+        {
+            int[] heroes = Deal(content, seed, i, -1)[2..4];
+            return WatchedMatch.Play(content, seed + i, heroes, MostMinutes, MatchModeType.Solo);
+        }).ToArray();
         int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
         double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Median();
-        return Print(2 * byDeaths >= Duels,
-            $"one-on-one: half end by the third death: {byDeaths} of {Duels}; median length {duels.Select(d => d.Minutes).Median():0.0} minutes")
-            & Print(first <= 180, $"one-on-one: the first kill comes within 3 minutes in half of them: {Clock(first)}");
+        double length = duels.Select(d => d.Minutes).Median();
+        bool areMet = Print(2 * byDeaths >= Duels, "one-on-one: half end by the third death: "
+            + $"{byDeaths} of {Duels}; median length {length:0.0} minutes");
+        areMet &= Print(first <= 180,
+            $"one-on-one: the first kill comes within 3 minutes in half of them: {Clock(first)}");
+        return areMet;
     }
 }

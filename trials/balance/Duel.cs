@@ -33,8 +33,8 @@ sealed unsafe class Duel : IDisposable
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
         Frame.Global.Status = GamePlayStatus.Game;
-        (Hero, Foe) = (Enter(content.Heroes[attacker], 0, level, pieces),
-            Enter(content.Heroes[victim], 1, level, pieces));
+        Hero = Enter(content.Heroes[attacker], 0, level, pieces);
+        Foe = Enter(content.Heroes[victim], 1, level, pieces);
         Run();   // applies the equipment
     }
 
@@ -57,7 +57,10 @@ sealed unsafe class Duel : IDisposable
         Fp life = duel.Frame.Get<CharacterData>(duel.Foe).BaseStats.Health.MaxValue;
         var lost = new List<double>();
         while (!duel.Frame.Get<CharacterData>(duel.Foe).IsDead && lost.Count < Longest * MatchPlan.TickRate)
-            lost.Add((duel.Run(duel.Strongest(content.Heroes[attacker].BotDamage)) / life).ToDouble());
+        {
+            Fp damage = duel.Run(duel.Strongest(content.Heroes[attacker].BotDamage));
+            lost.Add((damage / life).ToDouble());
+        }
         double second = Enumerable.Range(0, lost.Count).Max(i => lost.Skip(i).Take(MatchPlan.TickRate).Sum());
         return new(attacker, victim, lost.Count / (double)MatchPlan.TickRate, lost.Max(), second);
     }
@@ -74,8 +77,10 @@ sealed unsafe class Duel : IDisposable
         unit.InputInfo.Skill3Level = third;
         unit.Coins = 100_000;
         for (int i = 0; i < pieces; i++)
-            InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(slot), true, false,
-                Frame.Open(Frame.Get<Inventory>(hero).Preset)[i], -1);
+        {
+            int piece = Frame.Open(Frame.Get<Inventory>(hero).Preset)[i];
+            InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(slot), true, false, piece, -1);
+        }
         unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue;
         Frame.Get<Transform2D>(hero).Position = Middle + new FpVec2(slot * Distance, 0);
         return hero;
@@ -86,8 +91,8 @@ sealed unsafe class Duel : IDisposable
     public Fp Run(AbilityType pressed = AbilityType.None)
     {
         var buttons = new Input();
-        if (pressed != AbilityType.None) AIUtils.Cast(ref buttons, pressed,
-            Frame.Get<Transform2D>(Foe).Position - Frame.Get<Transform2D>(Hero).Position);
+        var way = Frame.Get<Transform2D>(Foe).Position - Frame.Get<Transform2D>(Hero).Position;
+        if (pressed != AbilityType.None) AIUtils.Cast(ref buttons, pressed, way);
         input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(buttons);
         Fp before = Frame.Get<CharacterData>(Foe).BaseStats.Health.Value;
         Frame.Step(input, verified: true);
@@ -95,10 +100,12 @@ sealed unsafe class Duel : IDisposable
     }
 
     /// <summary>Returns the last skill that is ready and deals damage, or else the basic attack.</summary>
-    AbilityType Strongest(HeroDamage worth) =>
-        worth.DamageSkill3 > 0 && IsReady(AbilityType.Skill_3) ? AbilityType.Skill_3
-        : worth.DamageSkill2 > 0 && IsReady(AbilityType.Skill_2) ? AbilityType.Skill_2
-        : worth.DamageSkill1 > 0 && IsReady(AbilityType.Skill_1) ? AbilityType.Skill_1 : AbilityType.Attack;
+    AbilityType Strongest(HeroDamage worth)
+    {
+        if (worth.DamageSkill3 > 0 && IsReady(AbilityType.Skill_3)) return AbilityType.Skill_3;
+        if (worth.DamageSkill2 > 0 && IsReady(AbilityType.Skill_2)) return AbilityType.Skill_2;
+        return worth.DamageSkill1 > 0 && IsReady(AbilityType.Skill_1) ? AbilityType.Skill_1 : AbilityType.Attack;
+    }
 
     bool IsReady(AbilityType type) => AIUtils.SkillLevel(Frame.Get<CharacterData>(Hero), type) > 0
         && AIUtils.IsReady(Frame, Hero, type);

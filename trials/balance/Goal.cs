@@ -27,7 +27,9 @@ static class Goal
         100 * all.Select(one => isSo(one) ? 1.0 : 0).DefaultIfEmpty().Average();
 
     /// <summary>Formats seconds as minutes and seconds.</summary>
-    public static string Clock(double seconds) =>
-        double.IsFinite(seconds) ? string.Create(CultureInfo.InvariantCulture,
-            $"{(int)seconds / 60}:{(int)seconds % 60:00}") : "never";
+    public static string Clock(double seconds)
+    {
+        if (!double.IsFinite(seconds)) return "never";
+        return string.Create(CultureInfo.InvariantCulture, $"{(int)seconds / 60}:{(int)seconds % 60:00}");
+    }
 }

@@ -26,8 +26,8 @@ static class MatchGoals
     {
         Console.WriteLine("hero          matches  wins  damage  kills  deaths   gold");
         foreach (var played in ByHero(matches))
-            Console.WriteLine($"{played.Key,2} {content.Heroes[played.Key].Folder,-10} {played.Count(),7} {Wins(played),4:0}% "
-                + $"{Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} "
+            Console.WriteLine($"{played.Key,2} {content.Heroes[played.Key].Folder,-10} {played.Count(),7} "
+                + $"{Wins(played),4:0}% {Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} "
                 + $"{played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Coins),6:0}");
         Console.WriteLine($"scores  winners {Range(matches.SelectMany(m => m.Winners))}, losers "
             + $"{Range(matches.SelectMany(m => m.Losers))}: rewards and ranks are tuned for about 10.4 and 7.5");
@@ -46,8 +46,9 @@ static class MatchGoals
     {
         foreach (var match in matches)
             foreach (var hero in match.Heroes.Where(h => !h.Plays || h.Idle >= LongestIdle))
-                Console.WriteLine($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level {hero.Level + 1}, bought {hero.Pieces} pieces, "
-                    + $"recalled {hero.Recalls} times, dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
+                Console.WriteLine($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level "
+                    + $"{hero.Level + 1}, bought {hero.Pieces} pieces, recalled {hero.Recalls} times, dealt "
+                    + $"{hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
     }
 
     /// <summary>Checks whether bots behave like players. A few matches are enough for that.</summary>
@@ -55,34 +56,37 @@ static class MatchGoals
     {
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
         double hidden = 100 * matches.Average(m => m.Story.Hidden);
-        int left = matches.Count(m => m.Winner == 0), right = matches.Count(m => m.Winner == 1);
-        int lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
-        return Print(matches.All(m => m.Winner >= 0),
-            $"every match ends with a destroyed palace: {matches.Count(m => m.Winner < 0)} didn't")
-            // Rare exceptions are fine: a bot may never get hurt, never escape, or wait long for a chance to attack a
-            // tower.
-            & Print(lazy <= heroes.Count / OneMayStay,
-                $"every bot levels up, buys, returns home and fights, except for one in {OneMayStay}: {lazy} of {heroes.Count} didn't")
-            & Print(idle <= heroes.Count / OneMayStay,
-                $"no bot idles for {LongestIdle} s, except for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
-            & Print(hidden <= MostHidden,
-                $"team mates stand in the same spot for at most {MostHidden} % of the time: {hidden:0.0} %")
-            & Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right),
-                $"both teams win equally often, apart from chance: left {left}, right {right}")
-            & Print(Lasting(matches, 20) >= 90,
-                $"nine in ten matches take 8 to 20 minutes: {Lasting(matches, 20):0} %");
+        int left = matches.Count(m => m.Winner == 0);
+        int right = matches.Count(m => m.Winner == 1);
+        int lazy = heroes.Count(h => !h.Plays);
+        int idle = heroes.Count(h => h.Idle >= LongestIdle);
+        bool areMet = Print(matches.All(m => m.Winner >= 0),
+            $"every match ends with a destroyed palace: {matches.Count(m => m.Winner < 0)} didn't");
+        // Rare exceptions are fine: a bot may never get hurt, never escape, or wait long for a chance at a tower.
+        areMet &= Print(lazy <= heroes.Count / OneMayStay, "every bot levels up, buys, returns home and fights, "
+            + $"except for one in {OneMayStay}: {lazy} of {heroes.Count} didn't");
+        areMet &= Print(idle <= heroes.Count / OneMayStay, $"no bot idles for {LongestIdle} s, "
+            + $"except for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s");
+        areMet &= Print(hidden <= MostHidden,
+            $"team mates stand in the same spot for at most {MostHidden} % of the time: {hidden:0.0} %");
+        areMet &= Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right),
+            $"both teams win equally often, apart from chance: left {left}, right {right}");
+        areMet &= Print(Lasting(matches, 20) >= 90,
+            $"nine in ten matches take 8 to 20 minutes: {Lasting(matches, 20):0} %");
+        return areMet;
     }
 
     public static bool PrintLengths(WatchedMatch[] matches)
     {
         var minutes = matches.Select(m => m.Minutes).ToList();
         var sieges = matches.Select(m => m.Siege).ToList();
-        return Print(Lasting(matches, 15) >= 90,
+        bool areMet = Print(Lasting(matches, 15) >= 90,
             $"nine in ten matches take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest "
                 + $"{minutes.Min():0.0}, 5 % {minutes.Quantile(0.05):0.0}, median {minutes.Median():0.0}, "
-                + $"95 % {minutes.Quantile(0.95):0.0}, longest {minutes.Max():0.0}")
-            & Print(sieges.Quantile(0.1) >= LeastSiege,
-                $"nine in ten palaces hold out for {LeastSiege} s: {sieges.Quantile(0.1):0.0} s, median {sieges.Median():0.0} s");
+                + $"95 % {minutes.Quantile(0.95):0.0}, longest {minutes.Max():0.0}");
+        areMet &= Print(sieges.Quantile(0.1) >= LeastSiege, $"nine in ten palaces hold out for {LeastSiege} s: "
+            + $"{sieges.Quantile(0.1):0.0} s, median {sieges.Median():0.0} s");
+        return areMet;
     }
 
     /// <summary>Checks that a team that is behind can still win.</summary>
@@ -92,11 +96,12 @@ static class MatchGoals
         double turned = won.Percent(m => m.Story.FirstTower?.Team == m.Winner);
         double oneSided = won.Percent(m => m.Story.IsOneSided(m.Winner));
         string first = Clock(won.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Median());
-        return Print(turned >= 25,
-            $"the team that loses the first tower wins one in four matches: {turned:0} %; that tower falls at {first}, and "
-                + $"{won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none")
-            & Print(oneSided <= 35,
-                $"in at most 35 % of matches the winner loses no tower and has twice the kills: {oneSided:0} %");
+        bool areMet = Print(turned >= 25, "the team that loses the first tower wins one in four matches: "
+            + $"{turned:0} %; that tower falls at {first}, and "
+            + $"{won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none");
+        areMet &= Print(oneSided <= 35,
+            $"in at most 35 % of matches the winner loses no tower and has twice the kills: {oneSided:0} %");
+        return areMet;
     }
 
     public static bool PrintFights(WatchedMatch[] normal, WatchedMatch[] strong)
@@ -104,42 +109,44 @@ static class MatchGoals
         double kills = normal.Average(m => m.Story.KillsPerMinute);
         double ofStrong = strong.Average(m => m.Story.KillsPerMinute);
         double calm = normal.Select(m => m.Story.LongestCalm).Median();
-        return Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}")
-            & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills,
-                $"strong bots make no fewer: {ofStrong:0.00}; median length {strong.Select(m => m.Minutes).Median():0.0} minutes")
-            & Print(calm <= LongestCalm,
-                $"half of the matches have no longer time without a kill than {Clock(LongestCalm)}: {Clock(calm)}, nine in ten "
-                    + $"{Clock(normal.Select(m => m.Story.LongestCalm).Quantile(0.9))}");
+        bool areMet = Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}");
+        areMet &= Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills, $"strong bots make no fewer: {ofStrong:0.00}; "
+            + $"median length {strong.Select(m => m.Minutes).Median():0.0} minutes");
+        areMet &= Print(calm <= LongestCalm,
+            $"half of the matches have no longer time without a kill than {Clock(LongestCalm)}: {Clock(calm)}, "
+                + $"nine in ten {Clock(normal.Select(m => m.Story.LongestCalm).Quantile(0.9))}");
+        return areMet;
     }
 
     /// <summary>Checks that there is always something to fight for and to save for.</summary>
     public static bool PrintGarden(WatchedMatch[] matches)
     {
         double alive = 100 * matches.Average(m => m.Story.WithCreature);
-        double beside = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1,
-            matches.Sum(m => m.Story.Kills));
+        int kills = matches.Sum(m => m.Story.Kills);
+        double beside = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1, kills);
         var heroes = matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Left: 60 * m.Minutes - h.LastPiece)))
             .ToList();
         double late = heroes.Percent(h => h.Left <= 60);
-        return Print(alive >= 67, $"neutral creatures are alive for two thirds of a match: {alive:0} %")
-            & Print(beside >= 10, $"one in ten kills happens near a living neutral creature: {beside:0} %")
-            & Print(late >= 50,
-                $"half of the heroes complete their equipment in the last minute or never: {late:0} %; median "
-                + $"{Clock(heroes.Select(h => h.Hero.LastPiece).Median())}");
+        bool areMet = Print(alive >= 67, $"neutral creatures are alive for two thirds of a match: {alive:0} %");
+        areMet &= Print(beside >= 10, $"one in ten kills happens near a living neutral creature: {beside:0} %");
+        areMet &= Print(late >= 50, "half of the heroes complete their equipment in the last minute or never: "
+            + $"{late:0} %; median {Clock(heroes.Select(h => h.Hero.LastPiece).Median())}");
+        return areMet;
     }
 
     public static bool PrintFairness(WatchedMatch[] matches)
     {
         var heroes = ByHero(matches).ToList();
-        return Print(heroes.All(h => Wins(h) is >= LeastWins and <= MostWins),
-            $"every hero wins {LeastWins} to {MostWins} %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
-            & Print(heroes.All(h => Damage(h) is >= LeastDamage and <= MostDamage),
-                $"every hero deals {LeastDamage} to {MostDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
+        bool areMet = Print(heroes.All(h => Wins(h) is >= LeastWins and <= MostWins),
+            $"every hero wins {LeastWins} to {MostWins} %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %");
+        areMet &= Print(heroes.All(h => Damage(h) is >= LeastDamage and <= MostDamage),
+            $"every hero deals {LeastDamage} to {MostDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
+        return areMet;
     }
 
     static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> ByHero(WatchedMatch[] matches) =>
-        matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Won: h.Team == m.Winner))).GroupBy(p => p.Hero.Index)
-            .OrderBy(g => g.Key);
+        matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Won: h.Team == m.Winner)))
+            .GroupBy(p => p.Hero.Index).OrderBy(g => g.Key);
 
     static double Wins(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Percent(p => p.Won);
     static double Damage(IEnumerable<(WatchedHero Hero, bool Won)> played) =>

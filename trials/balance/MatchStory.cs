@@ -66,12 +66,13 @@ sealed class MatchStory
         if (unit.IsDead || FpVec2.Distance(place, AIUtils.SpawnPoint(frame, hero)) < WatchedHero.FountainRange) return;
         seen++;
         foreach (var mate in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (mate != hero && frame.Get<CharacterData>(mate) is { IsDead: false } other && other.TeamID == unit.TeamID
-                && FpVec2.Distance(place, frame.Get<Transform2D>(mate).Position) < Fp.Half)
-            {
-                hidden++;
-                return;
-            }
+        {
+            ref var other = ref frame.Get<CharacterData>(mate);
+            if (mate == hero || other.IsDead || other.TeamID != unit.TeamID) continue;
+            if (FpVec2.Distance(place, frame.Get<Transform2D>(mate).Position) >= Fp.Half) continue;
+            hidden++;
+            return;
+        }
     }
 
     void WatchTower(int team, int lost)
@@ -83,9 +84,11 @@ sealed class MatchStory
     static bool HasCreature(Frame frame, FpVec2 place, int range)
     {
         foreach (var entity in frame.With<CharacterData, Transform2D>())
-            if (frame.Get<CharacterData>(entity) is { Type: UnitType.NPC, IsDead: false }
-                && (range == int.MaxValue || FpVec2.Distance(frame.Get<Transform2D>(entity).Position, place) <= range))
-                    return true;
+        {
+            if (frame.Get<CharacterData>(entity) is not { Type: UnitType.NPC, IsDead: false }) continue;
+            Fp distance = FpVec2.Distance(frame.Get<Transform2D>(entity).Position, place);
+            if (range == int.MaxValue || distance <= range) return true;
+        }
         return false;
     }
 }

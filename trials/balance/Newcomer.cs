@@ -20,7 +20,9 @@ sealed class Newcomer(EntityRef hero, int seed)
     public SlotTick Next(Frame frame)
     {
         var tick = new SlotTick();
-        if (until-- <= 0)
+        bool looks = until <= 0;
+        until--;
+        if (looks)
         {
             until = random.Next(45, 90);
             Look(frame);
@@ -47,14 +49,16 @@ sealed class Newcomer(EntityRef hero, int seed)
         var place = frame.Get<Transform2D>(hero).Position;
         var home = AIUtils.SpawnPoint(frame, hero);
         var health = unit.BaseStats.Health;
-        if (health.Value < health.MaxValue * (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25))
+        Fp limit = (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25);
+        if (health.Value < health.MaxValue * limit)
             Walk(AIUtils.GetDirectionTo(frame, hero, home));
         else if (Nearest(frame, place) is { IsNone: false } opponent)
         {
             var aim = frame.Get<Transform2D>(opponent).Position - place;
             bool isHero = frame.Get<CharacterData>(opponent).Type == UnitType.Hero;
-            AIUtils.Cast(ref held, isHero && random.Next(2) == 0
-                ? (AbilityType)((int)AbilityType.Skill_1 + random.Next(3)) : AbilityType.Attack, aim);
+            var ability = AbilityType.Attack;
+            if (isHero && random.Next(2) == 0) ability = AbilityType.Skill_1 + random.Next(3);
+            AIUtils.Cast(ref held, ability, aim);
             if (aim.Length > 3) Walk(aim);
         }
         else Walk(AIUtils.GetDirectionTo(frame, hero, AIUtils.GetFarmCenter(frame, hero)));
@@ -70,7 +74,9 @@ sealed class Newcomer(EntityRef hero, int seed)
         {
             if (!IsFoe(frame, entity)) continue;
             Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position);
-            if (distance < min) (best, min) = (entity, distance);
+            if (distance >= min) continue;
+            best = entity;
+            min = distance;
         }
         return best;
     }

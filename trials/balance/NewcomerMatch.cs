@@ -22,20 +22,23 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         double first = 0, before = 0, worst = 0;
         foreach (int rank in Ranks)
         {
-            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, i, rank))
-                .ToArray();
+            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered()
+                .Select(i => Play(content, i, rank)).ToArray();
             double wins = matches.Percent(m => m.IsWon);
-            Console.WriteLine($"new player at rank {rank,2}: wins {wins:0} %, {matches.Average(m => m.Minutes):0.0} minutes, team kills "
-                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, own kills {matches.Average(m => m.Kills):0.0}, "
-                + $"{matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins");
+            Console.WriteLine($"new player at rank {rank,2}: wins {wins:0} %, "
+                + $"{matches.Average(m => m.Minutes):0.0} minutes, team kills "
+                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, own kills "
+                + $"{matches.Average(m => m.Kills):0.0}, {matches.Average(m => m.Deaths):0.0} deaths, "
+                + $"{matches.Average(m => m.Coins):0} coins");
             if (rank == Ranks[0]) first = wins;
             else worst = Math.Max(worst, before - wins);
             before = wins;
         }
-        return Print(first >= LeastAtFirst,
-            $"ranked play: a new player wins one in three matches at the lowest rank: {first:0} %")
-            & Print(worst <= MostLost,
-                $"ranked play: no rank lowers the win rate by more than {MostLost} points: {worst:0}");
+        bool areMet = Print(first >= LeastAtFirst,
+            $"ranked play: a new player wins one in three matches at the lowest rank: {first:0} %");
+        areMet &= Print(worst <= MostLost,
+            $"ranked play: no rank lowers the win rate by more than {MostLost} points: {worst:0}");
+        return areMet;
     }
 
     static NewcomerMatch Play(Content content, int seed, int rank)
@@ -62,13 +65,17 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             frame.Step(input, verified: true);
             input.Slots[0] = default;
             if (frame.Global.Status != GamePlayStatus.Game) continue;
-            player ??= new(hero = HeroMovementSystem.GetHeroEntity(frame, 0), seed);
+            if (player == null)
+            {
+                hero = HeroMovementSystem.GetHeroEntity(frame, 0);
+                player = new(hero, seed);
+            }
             input.Slots[0] = player.Next(frame);
         }
         var scores = MatchScores.Of(frame, WatchedMatch.WinnerOf(frame), hero);
         var own = scores.LocalHero!;
+        int coins = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, own.Did.HangUpTime, own.Score).Coin;
         return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, own.Did.HeroKills, own.Did.Deaths,
-            scores.Kills[0], scores.Kills[1],
-            RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, own.Did.HangUpTime, own.Score).Coin);
+            scores.Kills[0], scores.Kills[1], coins);
     }
 }

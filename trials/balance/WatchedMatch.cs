@@ -41,8 +41,10 @@ sealed class WatchedMatch
         var input = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++)
             input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        var match = new WatchedMatch { Command =
-            $"velmora match --seed {seed} --heroes {string.Join(',', heroes)} --mode {mode} --level {level}" };
+        var match = new WatchedMatch
+        {
+            Command = $"velmora match --seed {seed} --heroes {string.Join(',', heroes)} --mode {mode} --level {level}"
+        };
         while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < mostMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);
@@ -50,8 +52,10 @@ sealed class WatchedMatch
             if (frame.Global.Status != GamePlayStatus.Game) continue;
             if (match.Heroes.Count == 0)
                 foreach (var entity in frame.With<PlayerData, CharacterData, Score>())
-                    match.Heroes.Add(new(entity, heroes[frame.Get<PlayerData>(entity).Player.Slot],
-                        frame.Get<CharacterData>(entity).TeamID));
+                {
+                    int slot = frame.Get<PlayerData>(entity).Player.Slot;
+                    match.Heroes.Add(new(entity, heroes[slot], frame.Get<CharacterData>(entity).TeamID));
+                }
             foreach (var hero in match.Heroes) hero.Watch(frame);
             match.Story.Watch(frame);
             match.WatchPalaces(frame);
@@ -130,7 +134,10 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
         wasRecalling = unit.IsBackToCity && !isHome;
         if (isHome || unit.IsDead || Math.Max(unit.AttackingFrame, unit.InjuredFrame) == frame.Tick
             || FpVec2.Distance(now, place) > Step)
-            (place, since) = (now, frame.Tick);
+        {
+            place = now;
+            since = frame.Tick;
+        }
         Idle = Math.Max(Idle, (frame.Tick - since) / (double)MatchPlan.TickRate);
         if (frame.Tick % MatchPlan.TickRate == 0 && double.IsInfinity(LastPiece) && HasAll(frame))
             LastPiece = frame.Global.GameTime.ToDouble();
@@ -151,6 +158,7 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
         Score = frame.Get<Score>(entity);
         Level = unit.Level;
         Coins = unit.TotalCoins.ToDouble();
-        foreach (ref var item in frame.Open(frame.Get<Inventory>(entity).Items)) Pieces += item.Index > 0 ? 1 : 0;
+        foreach (ref var item in frame.Open(frame.Get<Inventory>(entity).Items))
+            if (item.Index > 0) Pieces++;
     }
 }

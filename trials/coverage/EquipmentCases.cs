@@ -31,7 +31,8 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, do
             arena.Buy(other.Index);
             arena.Equip(Worn, without ? Skill : null);
             // Otherwise it was used up as a part of this one.
-            return arena.Holds(other.Index) ? Play(arena, said).ToDouble() : without ? 0 : 1;
+            if (!arena.Holds(other.Index)) return without ? 0 : 1;
+            return Play(arena, said).ToDouble();
         })];
         return EquipmentCases.IsSame(seen[0], seen[1]);
     }
@@ -227,7 +228,8 @@ static class EquipmentCases
     static Fp Felt(TestArena arena, DamageType type, int resistance)
     {
         ref var stats = ref arena.DummyStats;
-        stats.PhysicalResistance.Value = stats.MagicResistance.Value = resistance;
+        stats.PhysicalResistance.Value = resistance;
+        stats.MagicResistance.Value = resistance;
         Fp felt = arena.HitDummy(1000, type: type, ticks: 1);
         return 602 * (1000 / felt - 1);
     }
@@ -243,13 +245,15 @@ static class EquipmentCases
         EntityRef[] wave = [arena.AddMinion(2, 0), arena.AddMinion(2, 1), arena.AddMinion(3, 0), arena.AddMinion(3, 1),
             arena.AddMinion(3, -1)];
         for (int i = 0; i < 3; i++) arena.Hit(arena.Wearer, wave[0], 100, isBasic: true, ticks: 30);
-        return wave.Append(arena.Dummy).Aggregate(Fp.Zero,
-            (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value) - 3 * 167;
+        Fp lost = wave.Append(arena.Dummy)
+            .Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value);
+        return lost - 3 * 167;
     }
 
     static Fp Reincarnate(TestArena arena, TextNumbers said)
     {
-        Fp low = arena.Stats.Health.Value = (int)(said[0] * 5000);
+        Fp low = (int)(said[0] * 5000);
+        arena.Stats.Health.Value = low;
         arena.RunSeconds(6);
         return arena.Stats.Health.Value - low;
     }

@@ -42,8 +42,8 @@ static partial class EquipmentStatTexts
             {
                 if (Line.Match(line) is not { Success: true } said) continue;
                 string what = said.Groups["what"].Value;
-                double number = double.Parse(said.Groups["number"].ValueSpan,
-                    CultureInfo.InvariantCulture) / (said.Groups["share"].Length > 0 ? 100 : 1);
+                double number = double.Parse(said.Groups["number"].ValueSpan, CultureInfo.InvariantCulture);
+                if (said.Groups["share"].Length > 0) number /= 100;
                 double gain = Play(content, info, seen[what]) - bare[what];
                 if (!EquipmentCases.IsSame(gain, number))
                     yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}";

@@ -64,7 +64,8 @@ sealed unsafe class Measures
         {
             Lasts(frame, item);
             var kind = frame.Get<View>(item).Prototype;
-            int count = there[kind] = there.GetValueOrDefault(kind) + 1;
+            int count = there.GetValueOrDefault(kind) + 1;
+            there[kind] = count;
             swarms[kind] = Math.Max(count, swarms.GetValueOrDefault(kind));
         }
         foreach (var hero in frame.With<Inventory>())
@@ -127,7 +128,11 @@ sealed unsafe class Measures
             if (member.Shape.Type != typeof(StatsData) || member.Name == nameof(stats.Health)) continue;
             ref var stat = ref *(StatsData*)((byte*)&stats + member.At);
             var key = (entity, member.Name);
-            if (!before.TryGetValue(key, out var first)) first = before[key] = stat.Value;
+            if (!before.TryGetValue(key, out var first))
+            {
+                first = stat.Value;
+                before[key] = first;
+            }
             Fp change = FpMath.Abs(stat.ModifiedValue - first);
             Fp whole = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage) ? first + stats.BaseDamage.Value : first);
             if (change == 0) continue;
@@ -158,7 +163,11 @@ sealed unsafe class Measures
 
     void Changes(Frame frame, (EntityRef, string) what, Fp now, bool isPart)
     {
-        if (!before.TryGetValue(what, out var first)) first = before[what] = now;
+        if (!before.TryGetValue(what, out var first))
+        {
+            first = now;
+            before[what] = first;
+        }
         Fp change = FpMath.Abs(now - first);
         if (change == 0) return;
         Lasts(frame, what);

@@ -98,10 +98,19 @@ static class PassiveCases
     /// <summary>
     /// Whether the hero's passive makes this much of a difference. A scene could show the same share by chance.
     /// </summary>
-    public static bool ShowsShare(Content content, HeroInfo hero, double share) =>
-        all.Any(item => item.Whole > 0 && item.Kind == KindOf(content, hero)
-        && EquipmentCases.IsSame(Math.Abs(item.Run(content, without: false, out _, hero) - item.Run(content,
-            without: true, out _, hero)), share * item.Whole));
+    public static bool ShowsShare(Content content, HeroInfo hero, double share)
+    {
+        int kind = KindOf(content, hero);
+        return all.Any(item => item.Whole > 0 && item.Kind == kind
+            && EquipmentCases.IsSame(DifferenceOf(item), share * item.Whole));
+
+        double DifferenceOf(PassiveCase item)
+        {
+            double with = item.Run(content, without: false, out _, hero);
+            double without = item.Run(content, without: true, out _, hero);
+            return Math.Abs(with - without);
+        }
+    }
 
     /// <summary>Finds passives that make no difference, or don't do what they should.</summary>
     public static IEnumerable<string> FindIdle(Content content)

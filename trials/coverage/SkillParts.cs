@@ -36,8 +36,8 @@ sealed unsafe class SkillParts(Content content)
                 (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));
         foreach (var (name, tag) in Members<BehaviorData>())
             yield return ($"behaviour {name}", () => Empty(item => item.BehaviorData, b => b.Field == tag));
-        foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.RocketBarrage,
-            SpreadType.FirePouredOut })
+        foreach (var pattern in (SpreadType[])
+            [SpreadType.None, SpreadType.Omni, SpreadType.RocketBarrage, SpreadType.FirePouredOut])
             yield return ($"emitter {pattern}", () => Silence(pattern));
         foreach (var (name, tag) in Members<EffectData>())
             yield return ($"effect {name}", () => Empty(item => item.Active, e => e.Field == tag));
@@ -64,15 +64,19 @@ sealed unsafe class SkillParts(Content content)
     void Change(Func<Ability, bool> isMeant, Edit<Ability> edit)
     {
         foreach (var thing in content.Assets.All<EntityPrototype>())
-            if (thing.Find<Abilities>() is var abilities && abilities != null)
-                Change(thing, abilities->Abilitys, isMeant, edit);
+        {
+            var abilities = thing.Find<Abilities>();
+            if (abilities != null) Change(thing, abilities->Abilitys, isMeant, edit);
+        }
     }
 
     void Empty<T>(Func<ItemData, ListOf<T>> list, Func<T, bool> isMeant) where T : unmanaged
     {
         foreach (var thing in content.Assets.All<EntityPrototype>())
-            if (thing.Find<ItemData>() is var item && item != null)
-                Change(thing, list(*item), isMeant, (ref T part) => part = default);
+        {
+            var item = thing.Find<ItemData>();
+            if (item != null) Change(thing, list(*item), isMeant, (ref T part) => part = default);
+        }
     }
 
     void Silence(SpreadType pattern)

@@ -27,7 +27,8 @@ sealed unsafe class SkillScene
 
     public SkillScene(Content content, HeroInfo hero)
     {
-        (this.content, this.hero) = (content, hero);
+        this.content = content;
+        this.hero = hero;
         whole = [.. Play()];
     }
 
@@ -36,7 +37,10 @@ sealed unsafe class SkillScene
     {
         int tick = 0;
         foreach (ulong seen in Play())
-            if (seen != whole[tick++]) return true;
+        {
+            if (seen != whole[tick]) return true;
+            tick++;
+        }
         return false;
     }
 
@@ -44,7 +48,8 @@ sealed unsafe class SkillScene
     {
         Input input = default;
         var config = content.NewConfig();
-        (config.MatchModeType, config.TotalField) = (MatchModeType.Practice, 1);
+        config.MatchModeType = MatchModeType.Practice;
+        config.TotalField = 1;
         using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1), 0)
         {
             PollInput = _ => Unsafe.BitCast<Input, UInt128>(input),
@@ -92,7 +97,9 @@ sealed unsafe class SkillScene
             frame.Remove<AiConfig>(entity);
             frame.Get<Transform2D>(entity).Position = Middle + at;
             ref var unit = ref frame.Get<CharacterData>(entity);
-            unit.InputInfo.Skill1Level = unit.InputInfo.Skill2Level = unit.InputInfo.Skill3Level = Level;
+            unit.InputInfo.Skill1Level = Level;
+            unit.InputInfo.Skill2Level = Level;
+            unit.InputInfo.Skill3Level = Level;
             unit.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
         }
     }

@@ -26,8 +26,10 @@ static unsafe partial class SkillTextCheck
 
     static readonly string[] counts = ["two", "three", "four", "five", "six"];
 
-    [GeneratedRegex(@"(?<amount>[\d.]+) \(\+(?<more>[\d.]+)% of his maximum health\)|(?<seconds>[\d.]+) s\b|(?<part>half|quarter) (a )?second" +
-        @"|(?<share>[\d.]+)%|(?<least>\d+)!(?= [a-z ]+, more)|(?<amount>\d+)!|\b(?<count>two|three|four|five|six)\b|\d[\d.]*")]
+    [GeneratedRegex(@"(?<amount>[\d.]+) \(\+(?<more>[\d.]+)% of his maximum health\)|" +
+        @"(?<seconds>[\d.]+) s\b|(?<part>half|quarter) (a )?second|" +
+        @"(?<share>[\d.]+)%|(?<least>\d+)!(?= [a-z ]+, more)|" +
+        @"(?<amount>\d+)!|\b(?<count>two|three|four|five|six)\b|\d[\d.]*")]
     private static partial Regex Claims { get; }
 
     public static IEnumerable<string> FindWrongTexts(Content content) =>
@@ -37,16 +39,21 @@ static unsafe partial class SkillTextCheck
     {
         for (int skill = 0; skill < hero.Skills.Length; skill++)
         {
-            var near = Play(content, hero, skill, isAlone: false, out int number, out Fp health);
+            var near = Play(content, hero, skill, isAlone: false, out int number, out Fp maxHealth);
             var alone = Play(content, hero, skill, isAlone: true, out _, out _);
+            double health = maxHealth.ToDouble();
             string text = TextOf(hero, skill);
-            foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
-                .Replace("{0}", number + "!")))
-                if (!(skill == Passive && claim.Groups["share"].Success
+            string filledIn = text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
+                .Replace("{0}", number + "!");
+            foreach (Match claim in Claims.Matches(filledIn))
+            {
+                bool isObserved = skill == Passive && claim.Groups["share"].Success
                     ? PassiveCases.ShowsShare(content, hero, Number(claim, "share") / 100)
-                    : Holds(near, claim, health.ToDouble()) || Holds(alone, claim, health.ToDouble())
-                        || skill == Passive && HasCase(content, hero, claim)))
+                    : Holds(near, claim, health) || Holds(alone, claim, health)
+                        || skill == Passive && HasCase(content, hero, claim);
+                if (!isObserved)
                     yield return $"{hero.Folder}: \"{text}\" ({number}), but {claim.Value.TrimEnd('!')} isn't observed";
+            }
             if (skill == Passive) continue;
             foreach (var (word, how) in holds)   // text after a semicolon needs the hero's other skills
                 if (word.IsMatch(text.Split(';')[0]) && !near.Held.Contains(how))
@@ -69,22 +76,26 @@ static unsafe partial class SkillTextCheck
     /// Whether the passive's own case shows a number. A scene may not, if the passive needs many hits, many levels or
     /// low health.
     /// </summary>
-    static bool HasCase(Content content, HeroInfo hero, Match claim) =>
-        claim.Groups.Values.Skip(1).All(static group => !group.Success)
-        && PassiveCases.KindOf(content, hero) is var kind
-        && (kind is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW
-            || PassiveCases.Shows(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture)));
+    static bool HasCase(Content content, HeroInfo hero, Match claim)
+    {
+        if (claim.Groups.Values.Skip(1).Any(static group => group.Success)) return false;
+        int kind = PassiveCases.KindOf(content, hero);
+        return kind is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW
+            || PassiveCases.Shows(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture));
+    }
 
-    static bool Holds(Measures measures, Match claim, double health) =>
-        claim.Groups["part"] is { Success: true, Value: var part } ? measures.HasSeconds(part == "half" ? 0.5 : 0.25)
-        : claim.Groups["seconds"].Success ? measures.HasSeconds(Number(claim, "seconds"))
-        : claim.Groups["count"] is { Success: true, Value: var count }
-            ? measures.HasCount(Array.IndexOf(counts, count) + 2)
-        : claim.Groups["share"].Success ? measures.HasShare(Number(claim, "share") / 100)
-        : claim.Groups["least"].Success ? measures.HasMore(Number(claim, "least"))
-        : claim.Groups["more"].Success
-            ? measures.HasAmount(Number(claim, "amount") + Number(claim, "more") / 100 * health)
-        : claim.Groups["amount"].Success && measures.HasAmount(Number(claim, "amount"));
+    static bool Holds(Measures measures, Match claim, double health)
+    {
+        if (claim.Groups["part"].Success) return measures.HasSeconds(claim.Groups["part"].Value == "half" ? 0.5 : 0.25);
+        if (claim.Groups["seconds"].Success) return measures.HasSeconds(Number(claim, "seconds"));
+        if (claim.Groups["count"].Success)
+            return measures.HasCount(Array.IndexOf(counts, claim.Groups["count"].Value) + 2);
+        if (claim.Groups["share"].Success) return measures.HasShare(Number(claim, "share") / 100);
+        if (claim.Groups["least"].Success) return measures.HasMore(Number(claim, "least"));
+        if (!claim.Groups["amount"].Success) return false;
+        double more = claim.Groups["more"].Success ? Number(claim, "more") / 100 * health : 0;
+        return measures.HasAmount(Number(claim, "amount") + more);
+    }
 
     static double Number(Match claim, string name) =>
         double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
@@ -97,7 +108,8 @@ static unsafe partial class SkillTextCheck
     static Measures Play(Content content, HeroInfo hero, int skill, bool isAlone, out int number, out Fp health)
     {
         var config = content.NewConfig();
-        (config.MatchModeType, config.TotalField) = (MatchModeType.Practice, 3);
+        config.MatchModeType = MatchModeType.Practice;
+        config.TotalField = 3;
         using var kept = new RewindableMatch(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1));
         var frame = kept.Verified;
         foreach (var entity in frame.All()) frame.Destroy(entity);
@@ -112,17 +124,23 @@ static unsafe partial class SkillTextCheck
         if (skill != Passive) frame.Remove<PassiveAbility>(user);
 
         ref var stats = ref frame.Get<CharacterData>(user).BaseStats;
-        (number, health) = (hero.Skills[skill].NumberFor(stats, SkillLevel), stats.Health.MaxValue);
-        var (measures, input) = (new Measures(), new TickInput());
+        number = hero.Skills[skill].NumberFor(stats, SkillLevel);
+        health = stats.Health.MaxValue;
+        var measures = new Measures();
+        var input = new TickInput();
         kept.Events.Subscribe<EventChangesHealth>(measures, change => measures.Note(frame, change));
         for (int tick = 0; tick < Ticks; tick++)
         {
             int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
             input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { skillId = (byte)button });
             if (tick == MatchPlan.TickRate / 2)
-                new SkillObject { Target = user, Owner = opponent, Damage = -100,
-                    Position = frame.Get<Transform2D>(user).Position }
-                    .Spawn(frame, new(AssetId.Of("equipment/hit_true")));
+            {
+                var hit = new SkillObject
+                {
+                    Target = user, Owner = opponent, Damage = -100, Position = frame.Get<Transform2D>(user).Position
+                };
+                hit.Spawn(frame, new(AssetId.Of("equipment/hit_true")));
+            }
             kept.Run(input);
             measures.Look(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
         }
@@ -150,10 +168,14 @@ static unsafe partial class SkillTextCheck
         frame.Get<Transform2D>(entity).Position = Middle + at;
         ref var unit = ref frame.Get<CharacterData>(entity);
         unit.Level = Level;
-        unit.InputInfo.Skill1Level = unit.InputInfo.Skill2Level = unit.InputInfo.Skill3Level = SkillLevel;
+        unit.InputInfo.Skill1Level = SkillLevel;
+        unit.InputInfo.Skill2Level = SkillLevel;
+        unit.InputInfo.Skill3Level = SkillLevel;
         ref var stats = ref unit.BaseStats;
-        stats.PhysicalResistance = stats.MagicResistance = new() { MaxValue = 1000 };
-        stats.HealthRegen = stats.CriticalHitProbability = default;
+        stats.PhysicalResistance = new() { MaxValue = 1000 };
+        stats.MagicResistance = new() { MaxValue = 1000 };
+        stats.HealthRegen = default;
+        stats.CriticalHitProbability = default;
         if (slot > 0) stats.Health = new() { MaxValue = 40000, Value = slot == 2 ? 10000 : 40000 };
         return entity;
     }

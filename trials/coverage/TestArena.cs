@@ -16,14 +16,18 @@ sealed unsafe class TestArena : IDisposable
     {
         Content = content;
         var config = content.NewConfig();
-        (config.MatchModeType, config.TotalField) = (MatchModeType.Practice, 1);
+        config.MatchModeType = MatchModeType.Practice;
+        config.TotalField = 1;
         Frame = new MatchSetup(new MatchRules(), content.Assets, config, Players: 2, Seed: 1).FirstFrame();
         foreach (var entity in Frame.All()) Frame.Destroy(entity);
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
         Frame.Global.Status = GamePlayStatus.Game;
-        Wearer = AddHero(0, hero => wearer != null ? Frame.Get<View>(hero).Prototype.Id == wearer.Prototype.Id
-            : passive == 0 ? Inventory.IsRemoteHero(Frame, hero) == isRanged : PassiveOf(hero) == passive);
+        Wearer = AddHero(0, hero =>
+        {
+            if (wearer != null) return Frame.Get<View>(hero).Prototype.Id == wearer.Prototype.Id;
+            return passive == 0 ? Inventory.IsRemoteHero(Frame, hero) == isRanged : PassiveOf(hero) == passive;
+        });
         Dummy = AddHero(1, hero => PassiveOf(hero) == PassiveAbilityData.REACTIVEARMOR);
         foreach (var hero in new[] { Wearer, Dummy })
             if (PassiveOf(hero) != passive) Frame.Remove<PassiveAbility>(hero);
@@ -75,7 +79,8 @@ sealed unsafe class TestArena : IDisposable
         Frame.Get<PlayerData>(entity).Player = PlayerRef.Of(slot);
         Frame.Get<Transform2D>(entity).Position = Middle + new FpVec2(slot, 0);
         this[entity].Init(Frame, slot);
-        (this[entity].TeamID, this[entity].Level) = (slot, 9);
+        this[entity].TeamID = slot;
+        this[entity].Level = 9;
         SetStats(entity);
         return entity;
     }
@@ -90,8 +95,11 @@ sealed unsafe class TestArena : IDisposable
         stats.PhysicalDamage = new() { Value = -100 };
         stats.MagicDamage = new() { Value = -400 };
         stats.Shield = new() { MaxValue = 10000 };
-        stats.HealthRegen = stats.PhysicalResistance = stats.MagicResistance = default;
-        stats.CriticalHitEffectMin = stats.CriticalHitEffectMax = new() { Value = 2, MaxValue = (Fp)2.5 };
+        stats.HealthRegen = default;
+        stats.PhysicalResistance = default;
+        stats.MagicResistance = default;
+        stats.CriticalHitEffectMin = new() { Value = 2, MaxValue = (Fp)2.5 };
+        stats.CriticalHitEffectMax = new() { Value = 2, MaxValue = (Fp)2.5 };
     }
 
     /// <summary>Buys a piece of equipment, and switches off the given skill.</summary>
@@ -135,9 +143,12 @@ sealed unsafe class TestArena : IDisposable
         bool isCritical = false, int ticks = 15)
     {
         Fp before = this[to].BaseStats.Health.Value;
-        var blow = new SkillObject { Target = to, Owner = from, IsOrdinaryAttack = isBasic, Damage = -damage,
-            Position = Frame.Get<Transform2D>(to).Position }
-            .Spawn(Frame, new(AssetId.Of("equipment/hit_true")));
+        var hit = new SkillObject
+        {
+            Target = to, Owner = from, IsOrdinaryAttack = isBasic, Damage = -damage,
+            Position = Frame.Get<Transform2D>(to).Position
+        };
+        var blow = hit.Spawn(Frame, new(AssetId.Of("equipment/hit_true")));
         foreach (ref var effect in Frame.Open(Frame.Get<ItemData>(blow).Active))
         {
             effect.Stats.DamageType = type;

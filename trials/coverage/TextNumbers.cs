@@ -13,11 +13,11 @@ sealed partial class TextNumbers
 {
     const double Grown = 9 / 14.0;
 
-    static readonly JsonDocumentOptions lenient = new() { CommentHandling = JsonCommentHandling.Skip,
-        AllowTrailingCommas = true };
+    static readonly JsonDocumentOptions lenient =
+        new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
     static readonly Lazy<Dictionary<string, string>> texts = new(static () =>
-        File.ReadLines(Path.Combine(DataFolder.Find(), "texts", "game.tsv")).Select(static line => line.Split('\t'))
-            .Where(static row => row.Length > 2)
+        File.ReadLines(Path.Combine(DataFolder.Find(), "texts", "game.tsv"))
+            .Select(static line => line.Split('\t')).Where(static row => row.Length > 2)
             .DistinctBy(static row => row[0]).ToDictionary(static row => row[0], static row => row[2]));
     static readonly Lazy<JsonDocument> skills = new(static () =>
         JsonDocument.Parse(File.ReadAllText(Path.Combine(DataFolder.Find(), "equipment", "skills.json")), lenient));
@@ -27,7 +27,8 @@ sealed partial class TextNumbers
     readonly List<Measures> measures = [];
 
     // Times after "within", "above" and "After" are conditions, not durations.
-    [GeneratedRegex(@"(?<given>(within|above|After) [\d.]+ s\b)|(?<seconds>[\d.]+) s\b|(?<from>\d+(\.\d+)?)(%? to (?<to>[\d.]+))?(?<share>%?)")]
+    [GeneratedRegex(@"(?<given>(within|above|After) [\d.]+ s\b)|(?<seconds>[\d.]+) s\b|" +
+        @"(?<from>\d+(\.\d+)?)(%? to (?<to>[\d.]+))?(?<share>%?)")]
     private static partial Regex Claims { get; }
 
     TextNumbers(string text)
@@ -39,8 +40,10 @@ sealed partial class TextNumbers
             if (claim.Groups["seconds"].Success) seconds.Add(Number(claim, "seconds"));
             else
             {
-                double from = Number(claim, "from"), to = claim.Groups["to"].Success ? Number(claim, "to") : from;
-                numbers.Add((from + (to - from) * Grown) / (claim.Groups["share"].Length > 0 ? 100 : 1));
+                double from = Number(claim, "from");
+                double to = claim.Groups["to"].Success ? Number(claim, "to") : from;
+                double number = from + (to - from) * Grown;
+                numbers.Add(claim.Groups["share"].Length > 0 ? number / 100 : number);
             }
         }
     }

@@ -40,7 +40,8 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
         while (unit.Level < tracked.Now.Level) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 0);
         foreach (ref var piece in pieces)
             if (piece.Index != Inventory.Empty) frame.Get<Inventory>(hero).Add(frame, hero, piece.Index);
-        stats = known[key] = unit.BaseStats;
+        stats = unit.BaseStats;
+        known[key] = stats;
         foreach (var entity in frame.All()) frame.Destroy(entity);
         frame.Step(new(), verified: true);   // frees the destroyed entities
         return stats;
@@ -51,19 +52,23 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
     /// </summary>
     public string? Difference(TrackedHero tracked)
     {
-        var (mine, his) = (tracked.Now.BaseStats, StatsOf(tracked));
+        var mine = tracked.Now.BaseStats;
+        var fresh = StatsOf(tracked);
         foreach (var loan in tracked.Witness.AttachedEffects)
             if (loan.To == tracked.Entity && loan.Effect.Field == EffectData.STATS)
                 CharacterData.DeApply(ref mine.Of(loan.Effect.Stats.Type), loan.Effect.Stats);
         foreach (var member in Shape.Of<CharacterStats>().Members)
         {
             if (member.Shape.Type != typeof(StatsData)) continue;
-            StatsData a = *(StatsData*)((byte*)&mine + member.At), b = *(StatsData*)((byte*)&his + member.At);
-            bool comesAndGoes = member.Name is nameof(mine.Health) or nameof(mine.Energy) or nameof(mine.Shield) or nameof(mine.MagicShield);
+            var a = *(StatsData*)((byte*)&mine + member.At);
+            var b = *(StatsData*)((byte*)&fresh + member.At);
+            bool comesAndGoes = member.Name is nameof(mine.Health) or nameof(mine.Energy) or nameof(mine.Shield)
+                or nameof(mine.MagicShield);
             if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding)
                 return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
             if (member.Name != nameof(mine.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)
-                return $"the maximum of {member.Name} is {a.MaxValue.ToDouble():0.###}, not {b.MaxValue.ToDouble():0.###}";
+                return $"the maximum of {member.Name} is {a.MaxValue.ToDouble():0.###}, "
+                    + $"not {b.MaxValue.ToDouble():0.###}";
         }
         return null;
     }

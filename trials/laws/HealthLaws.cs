@@ -46,7 +46,8 @@ static unsafe class HealthLaws
 
         new("a shield that starts, is renewed or ends doesn't change other shields", static tracked =>
             tracked.StaysAlive && ShieldsLeft(tracked) is var left && left > tracked.Now.BaseStats.Shield.Value + 1
-                ? $"all shields should have {left.ToDouble():0} left, but have {tracked.Now.BaseStats.Shield.Value.ToDouble():0}" : null),
+                ? $"all shields should have {left.ToDouble():0} left, "
+                    + $"but have {tracked.Now.BaseStats.Shield.Value.ToDouble():0}" : null),
 
         // Percentage damage, such as that of the enemy's fountain, ignores shields. WINDWARD can restore a shield in
         // the same tick.
@@ -56,7 +57,8 @@ static unsafe class HealthLaws
                 && !tracked.Witness.HealthChanges.Exists(number => number.Target == tracked.Entity && number.Amount < 0
                     && number.DamageType == DamageType.Percentage)
                 && !IsOfTheWind(tracked) && !HasNewShield(tracked)
-                ? $"lost {tracked.Lost.ToDouble():0}, although a shield of {tracked.Now.BaseStats.Shield.Value.ToDouble():0} is left" : null),
+                ? $"lost {tracked.Lost.ToDouble():0}, although a shield of "
+                    + $"{tracked.Now.BaseStats.Shield.Value.ToDouble():0} is left" : null),
 
         new("without active effects, a hero has the stats of its level and equipment", static tracked =>
             (tracked.Frame.Tick + tracked.Slot) % MatchPlan.TickRate == 0

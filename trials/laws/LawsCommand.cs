@@ -16,30 +16,35 @@ static class LawsCommand
 
     public static int Run(CommandLineOptions options)
     {
-        int matches = options.Number("matches", Enough, 1, does: "number of matches"),
-            seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
+        int matches = options.Number("matches", Enough, 1, does: "number of matches");
+        int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
         string? word = options.NextArgument("WORD", "laws whose name contains this word; all by default");
         options.RejectUnknown();
         Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];
-        if (laws.Length == 0) throw new UsageException(
-            $"no law contains \"{word}\"; the laws are:\n{string.Join('\n', All.Select(static law => law.Name))}");
+        if (laws.Length == 0)
+            throw new UsageException($"no law contains \"{word}\"; the laws are:\n"
+                + string.Join('\n', All.Select(static law => law.Name)));
 
         var content = Content.Load();
         string build = content.Fingerprint[..8];   // read now, because the data may be edited during the run
         var found = new ConcurrentBag<Violation>();
         long ticks = 0;
-        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
-            one =>
-            Interlocked.Add(ref ticks, Watch(content, one, laws, (_, breach) =>
+        var parallel = new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount };
+        Parallel.For(seed, seed + matches, parallel, one =>
         {
-            found.Add(breach);
-            return true;
-        })));
+            int played = Watch(content, one, laws, (_, breach) =>
+            {
+                found.Add(breach);
+                return true;
+            });
+            Interlocked.Add(ref ticks, played);
+        });
 
-        var broken = found.GroupBy(static breach => breach.Law).OrderByDescending(static group => group.Count())
-            .ToArray();
+        var broken = found.GroupBy(static breach => breach.Law)
+            .OrderByDescending(static group => group.Count()).ToArray();
         foreach (var breaches in broken) Print(content, breaches.Key, [.. breaches]);
-        Console.WriteLine($"{matches} matches with {ticks} ticks, rules and data {build}; {laws.Length - broken.Length} of {laws.Length} laws hold");
+        Console.WriteLine($"{matches} matches with {ticks} ticks, rules and data {build}; "
+            + $"{laws.Length - broken.Length} of {laws.Length} laws hold");
         return broken.Length == 0 ? 0 : 1;
     }
 
@@ -51,14 +56,18 @@ static class LawsCommand
         GameInstance.StartNew();   // counts errors separately for each match
         var match = new RandomMatch(content, seed);
         using var kept = new RewindableMatch(match.Setup);
-        var (frame, witness) = (kept.Verified, new MatchObserver(kept));
+        var frame = kept.Verified;
+        var witness = new MatchObserver(kept);
         while (!match.IsOver(frame))
         {
             witness.Run(match.Next(frame));
             if (match.IsOver(frame)) break;   // the end of a match removes everything at once
             foreach (var (law, tracked, what) in witness.FindViolations(laws))
-                if (!goesOn(kept, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), tracked.Slot,
-                    tracked.Name, what))) return frame.Tick;
+            {
+                var breach = new Violation(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), tracked.Slot,
+                    tracked.Name, what);
+                if (!goesOn(kept, breach)) return frame.Tick;
+            }
             if (!match.Prepare(frame)) continue;
             kept.Begin();
             witness.Leave();
@@ -69,14 +78,17 @@ static class LawsCommand
 
     static void Print(Content content, Law law, Violation[] breaches)
     {
-        Console.WriteLine($"\nBROKEN in {breaches.DistinctBy(static breach => breach.Seed).Count()} matches: {law.Name}");
+        int matches = breaches.DistinctBy(static breach => breach.Seed).Count();
+        Console.WriteLine($"\nBROKEN in {matches} matches: {law.Name}");
         var stories = breaches.OrderBy(static breach => breach.Seed).ThenBy(static breach => breach.Tick)
             .DistinctBy(static breach => breach.Hero).Take(StoriesTried)
             .AsParallel().AsOrdered().Select(breach => (Breach: breach, Lines: StoryOf(content, breach))).ToArray();
-        foreach (var (breach, lines) in stories.OrderBy(static story => story.Lines.Count == 0)
-            .ThenBy(static story => story.Lines.Count).Take(StoriesTold))
+        var shortest = stories.OrderBy(static story => story.Lines.Count == 0)
+            .ThenBy(static story => story.Lines.Count).Take(StoriesTold);
+        foreach (var (breach, lines) in shortest)
         {
-            Console.WriteLine($"  seed {breach.Seed}, tick {breach.Tick} ({Goal.Clock(breach.Second)}), {breach.Hero}: {breach.What}");
+            Console.WriteLine($"  seed {breach.Seed}, tick {breach.Tick} ({Goal.Clock(breach.Second)}), "
+                + $"{breach.Hero}: {breach.What}");
             foreach (string line in lines) Console.WriteLine($"      {line}");
         }
     }

@@ -19,7 +19,9 @@ static class MatchLaws
             tracked.Frame.GetPlayerData(tracked.Slot) is not { } player ? null
             : player.TeamID != tracked.Now.TeamID
                 ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {tracked.Now.TeamID}"
-            : tracked.Player == null ? $"{player.Nickname} plays the hero of {tracked.Frame.Get<PlayerData>(tracked.Entity).Nickname}" : null),
+            : tracked.Player == null
+                ? $"{player.Nickname} plays the hero of {tracked.Frame.Get<PlayerData>(tracked.Entity).Nickname}"
+                : null),
 
         new("practice settings apply to every hero that the player chooses", static tracked =>
             tracked.Witness.PracticeSettings[tracked.Slot] is not { } switches ? null
@@ -115,8 +117,12 @@ static class MatchLaws
 
         new("no skill object stays on a hero after its owner has left the match", static tracked =>
             tracked.CountTicks(tracked.Witness.Orphaned.ContainsKey(tracked.Entity)) == 10 * MatchPlan.TickRate
-                ? $"{tracked.Frame.Assets.Find(tracked.Frame.Get<View>(tracked.Witness.Orphaned[tracked.Entity]).Prototype)} has been there for 10 s" : null),
+                ? $"{PrototypeOf(tracked.Frame, tracked.Witness.Orphaned[tracked.Entity])} has been there for 10 s"
+                : null),
     ];
+
+    static EntityPrototype? PrototypeOf(Frame frame, EntityRef entity) =>
+        frame.Assets.Find(frame.Get<View>(entity).Prototype);
 
     static bool IsVoting(TrackedHero tracked) => tracked.Frame.Global.Vote(tracked.Now.TeamID).IsSurrender;
 

@@ -24,9 +24,11 @@ sealed class MatchObserver
     public MatchObserver(RewindableMatch kept)
     {
         this.kept = kept;
-        (HealthChanges, Stuns, Payments, Kills, Votes) = (
-            Collect<EventChangesHealth>(), Collect<EventStunned>(), Collect<EventAddCoin>(),
-            Collect<EventKillMessage>(), Collect<EventSurrender>());
+        HealthChanges = Collect<EventChangesHealth>();
+        Stuns = Collect<EventStunned>();
+        Payments = Collect<EventAddCoin>();
+        Kills = Collect<EventKillMessage>();
+        Votes = Collect<EventSurrender>();
         Look();
     }
 
@@ -84,8 +86,11 @@ sealed class MatchObserver
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
             if (Frame.GetPlayerCommand(slot) is PracticeSettingCommand command) PracticeSettings[slot] = command;
             else if (Frame.GetPlayerCommand(slot) is SettingsCommand set)
-                Settings[slot] = (set.AutoAttackMode == 0 ? Settings[slot].Mode : set.AutoAttackMode,
-                    set.AttackLockFixed == 0 ? Settings[slot].Lock : set.AttackLockFixed);
+            {
+                ref var latest = ref Settings[slot];
+                if (set.AutoAttackMode != 0) latest.Mode = set.AutoAttackMode;
+                if (set.AttackLockFixed != 0) latest.Lock = set.AttackLockFixed;
+            }
         (PreviousAttachedEffects, AttachedEffects) = (AttachedEffects, PreviousAttachedEffects);
         NoteLoans();
         foreach (var tracked in Cats)

@@ -61,7 +61,9 @@ static unsafe class PlaceLaws
             // Ignore heroes who were thrown into a corner off the paths. They have to find their own way out.
             bool walks = tracked.TicksFree > 0 && tracked.Input.Direction != 0
                 && FromWay(tracked.Frame, tracked.At) <= Fp.Half;
-            int goal = !walks ? -1 : Follows(tracked, 0) ? 0 : Follows(tracked, 1) ? 1 : -1;
+            int goal = -1;
+            if (walks && Follows(tracked, 0)) goal = 0;
+            else if (walks && Follows(tracked, 1)) goal = 1;
             if (goal < 0 || goal != trail.Goal || FpVec2.Distance(tracked.At, trail.Place) > 1)
             {
                 trail.Goal = goal;
@@ -179,9 +181,10 @@ static unsafe class PlaceLaws
         foreach (var gate in tracked.Frame.With<MovablePassage>())
         {
             Fp remains = tracked.Frame.Get<MovablePassage>(gate).MovementRemaining;
-            if (remains >= 0 && FpVec2.Distance(tracked.Frame.Get<Transform2D>(gate).Position, tracked.At) < HalfPassage
-                && remains < tracked.Frame.Assets.Find(tracked.Frame.Get<View>(gate)
-                    .Prototype)!.Find<MovablePassage>()->MovementRemaining) return true;
+            var prototype = tracked.Frame.Assets.Find(tracked.Frame.Get<View>(gate).Prototype)!;
+            bool isOpening = remains >= 0 && remains < prototype.Find<MovablePassage>()->MovementRemaining;
+            Fp distance = FpVec2.Distance(tracked.Frame.Get<Transform2D>(gate).Position, tracked.At);
+            if (isOpening && distance < HalfPassage) return true;
         }
         return false;
     }

@@ -21,8 +21,10 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     public RuntimePlayer Record { get; private set; } = record;
 
     /// <summary>The player's record in the first tick, before the client has sent its own.</summary>
-    public RuntimePlayer Seat { get; } = record with { HeroIndex = -1, HeroName = null, HeroPrototype = default,
-        Lock = false, IsConfirmStartGame = false };
+    public RuntimePlayer Seat { get; } = record with
+    {
+        HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false, IsConfirmStartGame = false
+    };
 
     public void Play(Frame frame, ref SlotTick tick)
     {
@@ -30,7 +32,8 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         if (hero.IsNone) return;
         if (frame.Tick >= moodEnds)
         {
-            (mood, moodEnds) = ((Mood)random.Next(6), frame.Tick + random.Next(20, 240));
+            mood = (Mood)random.Next(6);
+            moodEnds = frame.Tick + random.Next(20, 240);
             if (random.Next(20) == 0) moodEnds += 20 * MatchPlan.TickRate;
             stray = (byte)random.Next(1, 181);
         }
@@ -41,8 +44,9 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         if (random.Next(isMoment ? 2 : 20) == 0) Press(frame, hero, ref input);
         tick.Input = Unsafe.BitCast<Input, UInt128>(input);
         if (random.Next(isMoment ? 6 : 90) == 0) tick.Command = Command(frame, hero);
-        if (frame.Config.Playground && random.Next(1500) == 0)
-            tick.Record = Record = WithHero(Record, frame.Config, random.Next(frame.Config.BotPrototypes.Length));
+        if (!frame.Config.Playground || random.Next(1500) != 0) return;
+        Record = WithHero(Record, frame.Config, random.Next(frame.Config.BotPrototypes.Length));
+        tick.Record = Record;
     }
 
     /// <summary>
@@ -89,7 +93,8 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
             ref var unit = ref frame.Get<CharacterData>(other);
             var distance = FpVec2.Distance(place, frame.Get<Transform2D>(other).Position);
             if (unit.IsDead || unit.TeamID == frame.Get<CharacterData>(hero).TeamID || distance >= shortest) continue;
-            (best, shortest) = (other, distance);
+            best = other;
+            shortest = distance;
         }
         return best;
     }
@@ -118,16 +123,21 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         {
             0 or 1 or 2 => new OptionSkillCommand { Recovery = true },
             3 => new OptionSkillCommand { BackToCity = true },
-            4 or 5 or 6 => new ShopCommand { PurchaseEquipment = true, CommodityIndex = AnyPiece(frame),
-                EquipmentIndex = -1 },
-            7 => new ShopCommand { SellEquipment = true, CommodityIndex = -1,
-                EquipmentIndex = random.Next(Inventory.MAX_ITEMS) },
+            4 or 5 or 6 => new ShopCommand
+            {
+                PurchaseEquipment = true, CommodityIndex = AnyPiece(frame), EquipmentIndex = -1
+            },
+            7 => new ShopCommand
+            {
+                SellEquipment = true, CommodityIndex = -1, EquipmentIndex = random.Next(Inventory.MAX_ITEMS)
+            },
             8 => new SettingsCommand { AutoAttackMode = random.Next(3), AttackLockFixed = random.Next(3) },
-            9 when random.Next(6) == 0 => new InputMessageCommand { IsEnabled = true,
-                Type = (InputMessageType)random.Next(3) },
-            9 when random.Next(3) == 0 =>
-                new PinnedMessage { Position = new(random.Next(-74, 53), random.Next(-2, 13)),
-                    Type = (PinedMessageType)random.Next(2) },
+            9 when random.Next(6) == 0 =>
+                new InputMessageCommand { IsEnabled = true, Type = (InputMessageType)random.Next(3) },
+            9 when random.Next(3) == 0 => new PinnedMessage
+            {
+                Position = new(random.Next(-74, 53), random.Next(-2, 13)), Type = (PinedMessageType)random.Next(2)
+            },
             _ => null,
         };
     }
@@ -135,7 +145,8 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     /// <summary>Rarely starts a surrender vote, and answers a running one.</summary>
     SurrenderCommand? Vote(Frame frame, EntityRef hero)
     {
-        int team = frame.Get<CharacterData>(hero).TeamID, seat = (int)frame.Get<PlayerData>(hero).Index;
+        int team = frame.Get<CharacterData>(hero).TeamID;
+        int seat = (int)frame.Get<PlayerData>(hero).Index;
         ref var vote = ref frame.Global.Vote(team);
         if (!vote.IsSurrender) return random.Next(300) == 0 ? new() { IsSurrender = true } : null;
         if (seat > 2 || vote.Results[seat] > 0 || random.Next(3) > 0) return null;
@@ -163,7 +174,8 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         };
     }
 
-    public static RuntimePlayer WithHero(RuntimePlayer player, RuntimeConfig config, int hero) =>
-        player with { HeroIndex = hero, HeroName = config.BotName[hero], HeroPrototype = config.BotPrototypes[hero],
-            Lock = true };
+    public static RuntimePlayer WithHero(RuntimePlayer player, RuntimeConfig config, int hero) => player with
+    {
+        HeroIndex = hero, HeroName = config.BotName[hero], HeroPrototype = config.BotPrototypes[hero], Lock = true
+    };
 }

@@ -30,9 +30,14 @@ sealed class RandomMatch
         chance = new(seed);
         var modes = Enum.GetValues<MatchModeType>();
         var mode = chance.Next(2) == 0 ? MatchModeType.CreateRoom : modes[chance.Next(modes.Length)];
-        int size = MatchMode.Of(mode).TeamSize, seats = 2 * size;
-        bool isAlone = MatchMode.Of(mode).Seats == 1, isOpen = MatchMode.Of(mode).Opponents == Opponents.Strangers;
-        int count = isAlone ? 1 : mode == MatchModeType.LadderMatching ? seats : chance.Next(1, seats + 1);
+        var row = MatchMode.Of(mode);
+        int size = row.TeamSize;
+        int seats = 2 * size;
+        bool isAlone = row.Seats == 1;
+        bool isOpen = row.Opponents == Opponents.Strangers;
+        int count = seats;
+        if (isAlone) count = 1;
+        else if (mode != MatchModeType.LadderMatching) count = chance.Next(1, seats + 1);
 
         var config = content.NewConfig();
         config.Seed = seed;
@@ -44,7 +49,8 @@ sealed class RandomMatch
         config.LobbyTime = 2;
         config.Playground = mode == MatchModeType.Practice;
         config.GameNetMode = isAlone ? GameNetMode.Local : GameNetMode.Multiplayer;
-        (config.TotalField, config.MatchLevel) = (chance.Next(5), chance.Next(5));
+        config.TotalField = chance.Next(5);
+        config.MatchLevel = chance.Next(5);
         Setup = content.NewMatch(config);
         ends = chance.Next(LeastPlay, MostPlay) * Second;
 
@@ -56,8 +62,7 @@ sealed class RandomMatch
                 TeamID = slot % 2, Nickname = $"player {slot}", UserId = $"{slot + 1:x24}", IsConfirmStartGame = true,
                 UnLockHero = [.. Enumerable.Range(0, content.Heroes.Length)],
                 MaxHealth = chance.Next(400), PhysicalDamage = chance.Next(30), MagicResistance = chance.Next(40),
-                CDReduction = chance.Next(3),
-                Speed = chance.Next(20),
+                CDReduction = chance.Next(3), Speed = chance.Next(20),
             };
             people[slot] = new(new(chance.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
             comes[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 2 : chance.Next(2, 60 * Second);
@@ -85,11 +90,12 @@ sealed class RandomMatch
         {
             ref var tick = ref input.Slots[slot];
             int now = frame.Tick + 1;
-            (tick.Command, tick.Record) = (null, now == 1 ? people[slot]?.Seat : null);
+            tick.Command = null;
+            tick.Record = now == 1 ? people[slot]?.Seat : null;
             // After a connection is lost, the last input continues for a moment. Then a bot takes over.
             bool isAway = now >= goes[slot];
-            tick.Flags = people[slot] == null || now < comes[slot] || now >= goes[slot] + Silence
-                ? SlotTick.NotPresent : (byte)0;
+            bool isAbsent = people[slot] == null || now < comes[slot] || now >= goes[slot] + Silence;
+            tick.Flags = isAbsent ? SlotTick.NotPresent : (byte)0;
             if (people[slot] is not { } player || now < comes[slot]) continue;
             if (isAway && now >= returns[slot]) Leave(slot, now);
             else if (isAway) continue;
@@ -107,7 +113,8 @@ sealed class RandomMatch
     {
         if (begun > 0 || frame.Global.Status != GamePlayStatus.Game) return false;
         begun = frame.Tick;
-        int level = chance.Next(CharacterData.MaxLevel + 1), pieces = chance.Next(Inventory.MAX_ITEMS + 1);
+        int level = chance.Next(CharacterData.MaxLevel + 1);
+        int pieces = chance.Next(Inventory.MAX_ITEMS + 1);
         bool isNear = chance.Next(4) > 0;
         // Sometimes they meet at a team's fountain, which damages enemies.
         var place = chance.Next(8) == 0 ? frame.LanePaths.GetHeroSpawnPoint(chance.Next(2), 0) : Middle;
@@ -117,10 +124,13 @@ sealed class RandomMatch
             for (int i = 0; i < level; i++) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 1000);
             var shop = frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos;
             for (int i = 0; i < pieces; i++)
-                InventorySystem.PurchaseOrSell(frame, frame.Get<PlayerData>(hero).Player, true, false,
-                    frame.Assets.Find(shop[chance.Next(shop.Count)])!.Index, -1);
-            if (isNear) frame.Get<Transform2D>(hero).Position =
-                frame.Navigation.Nearest(place + new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4)));
+            {
+                int piece = frame.Assets.Find(shop[chance.Next(shop.Count)])!.Index;
+                InventorySystem.PurchaseOrSell(frame, frame.Get<PlayerData>(hero).Player, true, false, piece, -1);
+            }
+            if (!isNear) continue;
+            var offset = new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4));
+            frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place + offset);
         }
         return true;
     }

@@ -9,7 +9,8 @@ static class RecordingCheck
     /// <summary>Replays a recorded match, and returns the broken laws.</summary>
     public static List<string> FindViolations(Session played)
     {
-        var (log, input) = (played.Recording, new TickInput());
+        var log = played.Recording;
+        var input = new TickInput();
         using var kept = new RewindableMatch(played.Setup);
         return Run(kept, frame =>
         {

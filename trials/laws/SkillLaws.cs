@@ -50,7 +50,8 @@ static class SkillLaws
         new("a hero doesn't have more skill levels than levels", static tracked =>
             tracked.Now.InputInfo is var skills
                 && skills.Skill1Level + skills.Skill2Level + skills.Skill3Level > tracked.Now.Level + 1
-                ? $"at level {tracked.Now.Level + 1} the skills have levels {skills.Skill1Level}, {skills.Skill2Level} and {skills.Skill3Level}" : null),
+                ? $"at level {tracked.Now.Level + 1} the skills have levels "
+                    + $"{skills.Skill1Level}, {skills.Skill2Level} and {skills.Skill3Level}" : null),
     ];
 
     static string? OfSkills(Func<int, string?> look)
@@ -80,7 +81,10 @@ static class SkillLaws
     {
         ref int asked = ref tracked.GetCounter(button);   // tick of the request itself, from which Patience counts
         if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true })
-            pressed = asked = tracked.Frame.Tick;
+        {
+            asked = tracked.Frame.Tick;
+            pressed = asked;
+        }
         // The previous cast is still running.
         if (pressed > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pressed = tracked.Frame.Tick;
         // In practice mode without cooldowns, only the state shows that another form of the skill was cast in its
@@ -88,8 +92,9 @@ static class SkillLaws
         bool hasBegun = tracked.GetAbility(button).State != AbilityState.Ready
             || !tracked.GetAbility(button).TimeControl.Enabled;
         bool hasWalkedOn = button != Heal && tracked.Input.Direction != 0 && tracked.Frame.Tick - asked >= Patience;
-        if (!tracked.StaysAlive || tracked.IsHeld || !IsKnown(tracked, button) || hasBegun || hasWalkedOn
-            || pressed > 0 && !tracked.IsBusy && tracked.HasNoTarget(button)) pressed = 0;
+        bool isSettled = !tracked.StaysAlive || tracked.IsHeld || !IsKnown(tracked, button) || hasBegun || hasWalkedOn
+            || pressed > 0 && !tracked.IsBusy && tracked.HasNoTarget(button);
+        if (isSettled) pressed = 0;
         if (pressed == 0 || tracked.TicksFree <= AtOnce || tracked.Frame.Tick - pressed <= AtOnce) return false;
         if (tracked.HadNoTarget(button, pressed)) pressed = 0;
         return pressed > 0;

@@ -27,19 +27,22 @@ static class StateLaws
             bool isHeld = tracked.Now.PlayerState == PlayerState.Stunned
                 || tracked.Now.PlayerState == PlayerState.Airborne && !tracked.Now.Airborne.IsEnabled;
             return tracked.StaysAlive && isHeld && tracked.Now.StateTime > Moment && tracked.Frame.Tick > until + AWhile
-                ? $"should be free, but is {tracked.Now.PlayerState} for another {tracked.Now.StateTime.ToDouble():0.00} s" : null;
+                ? $"should be free, but is {tracked.Now.PlayerState} for another "
+                    + $"{tracked.Now.StateTime.ToDouble():0.00} s" : null;
         }),
 
         new("stunned and airborne heroes stay so unless something frees them", static tracked =>
             tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne
                 && HasChanged(tracked)
                 && tracked.Now.PlayerState is PlayerState.Unmovable or PlayerState.Silenced && !IsFreed(tracked)
-                ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, but now only {tracked.Now.PlayerState}" : null),
+                ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, "
+                    + $"but now only {tracked.Now.PlayerState}" : null),
 
         new("protection lasts for its full time", static tracked =>
             tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Invincible or PlayerState.Disappear
                 && HasChanged(tracked)
-                ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, but now {tracked.Now.PlayerState}" : null),
+                ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, "
+                    + $"but now {tracked.Now.PlayerState}" : null),
 
         new("heroes can't be controlled during a dash", static tracked =>
         {
@@ -66,9 +69,11 @@ static class StateLaws
     static bool IsFreed(TrackedHero tracked) => tracked.Witness.ReplayWithChange(tracked.Entity, frame =>
     {
         foreach (var item in frame.With<ItemData>())
-            if (frame.Get<ItemData>(item).Owner is var owner && frame.Has<CharacterData>(owner)
-                && frame.Get<CharacterData>(owner).TeamID != tracked.Now.TeamID)
-                frame.Destroy(item);
+        {
+            var owner = frame.Get<ItemData>(item).Owner;
+            if (!frame.Has<CharacterData>(owner)) continue;
+            if (frame.Get<CharacterData>(owner).TeamID != tracked.Now.TeamID) frame.Destroy(item);
+        }
     }).PlayerState == PlayerState.Normal;
 
     static bool HasChanged(TrackedHero tracked) =>
@@ -79,18 +84,19 @@ static class StateLaws
     {
         ref readonly var unit = ref tracked.Now;
         ref var abilities = ref tracked.Frame.Get<Abilities>(tracked.Entity);
-        return !tracked.IsAtBase ? "isn't at home"
-            : unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue
-                ? $"{unit.BaseStats.Health.Value.ToDouble():0} health of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
-            : unit.PlayerState != PlayerState.Normal ? $"{unit.PlayerState} for {unit.StateTime.ToDouble():0.0} s"
-            : unit.PlayerStateTime.SilencedTime > 0
-                ? $"silence for {unit.PlayerStateTime.SilencedTime.ToDouble():0.0} s"
-            : unit.IsSecondForm ? "the second form"
-            : unit.Airborne.IsEnabled ? "in the air"
-            : unit.AdditionalDamage.IsEnabled ? "additional damage"
-            : tracked.Frame.Open(unit.MarkInfos).Count > 0 ? "a mark"
-            : tracked.Frame.Open(abilities.ReleaseAbilityList).Count > 0 ? "a queued skill"
-            : abilities.IsDrift(tracked.Frame) ? "a dash"
-            : abilities.IsPlayAbilityAnim(tracked.Frame, tracked.Entity) ? "an animation that holds it" : null;
+        ref readonly var health = ref unit.BaseStats.Health;
+        if (!tracked.IsAtBase) return "isn't at home";
+        if (health.Value < health.MaxValue)
+            return $"{health.Value.ToDouble():0} health of {health.MaxValue.ToDouble():0}";
+        if (unit.PlayerState != PlayerState.Normal) return $"{unit.PlayerState} for {unit.StateTime.ToDouble():0.0} s";
+        if (unit.PlayerStateTime.SilencedTime > 0)
+            return $"silence for {unit.PlayerStateTime.SilencedTime.ToDouble():0.0} s";
+        if (unit.IsSecondForm) return "the second form";
+        if (unit.Airborne.IsEnabled) return "in the air";
+        if (unit.AdditionalDamage.IsEnabled) return "additional damage";
+        if (tracked.Frame.Open(unit.MarkInfos).Count > 0) return "a mark";
+        if (tracked.Frame.Open(abilities.ReleaseAbilityList).Count > 0) return "a queued skill";
+        if (abilities.IsDrift(tracked.Frame)) return "a dash";
+        return abilities.IsPlayAbilityAnim(tracked.Frame, tracked.Entity) ? "an animation that holds it" : null;
     }
 }

@@ -10,14 +10,16 @@ static class StoryWriter
     {
         foreach (var tracked in witness.Cats)
         {
-            var (unit, skills) = (tracked.Now, tracked.Now.InputInfo);
+            var unit = tracked.Now;
+            var skills = unit.InputInfo;
             var pieces = new List<int>();
             foreach (ref var item in tracked.Frame.Open(tracked.Frame.Get<Inventory>(tracked.Entity).Items))
                 if (item.Index != Inventory.Empty) pieces.Add(item.Index);
-            story.Add($"{tracked.Name} of team {unit.TeamID}, level {unit.Level + 1}, skills {skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}, "
+            story.Add($"{tracked.Name} of team {unit.TeamID}, level {unit.Level + 1}, "
+                + $"skills {skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}, "
                 + $"health {unit.BaseStats.Health.Value.ToDouble():0} of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
                 + (pieces.Count > 0 ? $", equipment {string.Join(' ', pieces)}" : "")
-                + $"{(tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover ? ", a bot" : "")}");
+                + (tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover ? ", a bot" : ""));
         }
     }
 
@@ -51,11 +53,12 @@ static class StoryWriter
             yield return now.IsSecondForm ? "changes to the second form" : "changes back";
         if (was.IsInvincible != now.IsInvincible)
             yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
-        if (Marks(tracked.Witness.PreviousAttachedEffects, tracked) is var had
-            && Marks(tracked.Witness.AttachedEffects, tracked) is var has && has != had)
-            yield return has > had ? "is marked" : "loses a mark";
+        int hadMarks = Marks(tracked.Witness.PreviousAttachedEffects, tracked);
+        int hasMarks = Marks(tracked.Witness.AttachedEffects, tracked);
+        if (hasMarks != hadMarks) yield return hasMarks > hadMarks ? "is marked" : "loses a mark";
         if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value)
-            yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} instead of {was.BaseStats.Shield.Value.ToDouble():0}";
+            yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} "
+                + $"instead of {was.BaseStats.Shield.Value.ToDouble():0}";
         if (FpMath.Abs(tracked.Lost) * 20 >= now.BaseStats.Health.MaxValue)
             yield return $"{(tracked.Lost > 0 ? "loses" : "gains")} {FpMath.Abs(tracked.Lost).ToDouble():0} health";
         if (was.Level != now.Level) yield return $"reaches level {now.Level + 1}";
@@ -77,8 +80,9 @@ static class StoryWriter
             "changes practice settings: " + string.Join(' ',
                 typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true)
                     .Select(static field => field.Name)),
-        SurrenderCommand vote => vote.IsSurrender ? "asks to surrender"
-            : vote.IsAgree ? "agrees to surrender" : "refuses to surrender",
+        SurrenderCommand { IsSurrender: true } => "asks to surrender",
+        SurrenderCommand { IsAgree: true } => "agrees to surrender",
+        SurrenderCommand => "refuses to surrender",
         _ => $"sends a {command.GetType().Name}",
     };
 }

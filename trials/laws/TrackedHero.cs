@@ -68,8 +68,8 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     public bool IsBusy { get; private set; }
 
     /// <summary>Whether a control state holds the hero.</summary>
-    public bool IsHeld => Now.Airborne.IsEnabled
-        || Now.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear;
+    public bool IsHeld => Now.Airborne.IsEnabled || Now.PlayerState is PlayerState.Airborne or PlayerState.Stunned
+        or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear;
 
     /// <summary>
     /// Ticks for which nothing has held the hero, and it hasn't dashed or followed a target on its own.
@@ -100,8 +100,9 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
         for (int button = 1; button <= Skills; button++)
             can[button] = *abilities.GetAbility(Frame, AbilityType.Attack + button);
         IsBusy = abilities.IsPlayAbilityAnim(Frame, entity);
-        TicksFree = StaysAlive && !IsHeld && !IsBusy && !abilities.IsDrift(Frame)
-            && !abilities.IsPathFinding(Frame, entity) ? TicksFree + 1 : 0;
+        bool isFree = StaysAlive && !IsHeld && !IsBusy && !abilities.IsDrift(Frame)
+            && !abilities.IsPathFinding(Frame, entity);
+        TicksFree = isFree ? TicksFree + 1 : 0;
     }
 
     int PriceOfAll()
@@ -160,10 +161,16 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     public int CountTicks(bool isSo, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0)
     {
         ref int ticks = ref GetCounter(0, file, line);
-        return ticks = isSo ? ticks + 1 : 0;
+        ticks = isSo ? ticks + 1 : 0;
+        return ticks;
     }
 
     /// <summary>Returns an object for notes that need more than a number, one of each type for each hero.</summary>
-    public T GetNotes<T>() where T : class, new() =>
-        (T)(notes.GetValueOrDefault(typeof(T)) ?? (notes[typeof(T)] = new T()));
+    public T GetNotes<T>() where T : class, new()
+    {
+        if (notes.TryGetValue(typeof(T), out var known)) return (T)known;
+        var added = new T();
+        notes[typeof(T)] = added;
+        return added;
+    }
 }

@@ -13,12 +13,15 @@ sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool
 
     public static BotMatch Of(MatchPlan plan, Content content, TextWriter to) =>
         new(plan.Setup(content), to, (input, tick) =>
-    {
-        for (int slot = 0; slot < plan.Players; slot++)
-            input.Slots[slot] = new() { Record = tick == 1 ? plan.Records[slot] : null,
-                Flags = plan.AreAbsent ? SlotTick.NotPresent : (byte)0 };
-        return true;
-    });
+        {
+            for (int slot = 0; slot < plan.Players; slot++)
+                input.Slots[slot] = new()
+                {
+                    Record = tick == 1 ? plan.Records[slot] : null,
+                    Flags = plan.AreAbsent ? SlotTick.NotPresent : (byte)0
+                };
+            return true;
+        });
 
     public static BotMatch Of(TickLog recording, MatchSetup setup, TextWriter to) => new(setup, to, (input, tick) =>
     {
@@ -43,7 +46,8 @@ sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool
             if (drill == null) continue;
             drill.RunTick(input);
             if (drill.Frame.Checksum() == frame.Checksum()) continue;
-            Console.Error.WriteLine($"tick {frame.Tick}: ticks that were rolled back have changed the match: {drill.Frame.Difference(frame)}");
+            Console.Error.WriteLine($"tick {frame.Tick}: ticks that were rolled back have changed the match: "
+                + drill.Frame.Difference(frame));
             return 1;
         }
         run.Finish(record, dump);

@@ -38,8 +38,11 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to)
     {
         sessions[client]?.Dispose();
         players[client] = player;
-        var session = sessions[client] = new(link, content.NewMatch,
-            player != null ? [slot] : []) { PollInput = _ => player!.NextInput() };
+        var session = new RelaySession(link, content.NewMatch, player != null ? [slot] : [])
+        {
+            PollInput = _ => player!.NextInput()
+        };
+        sessions[client] = session;
         int reached = 0;
         session.TickClosed += frame =>
         {

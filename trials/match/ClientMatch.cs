@@ -44,7 +44,8 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     byte[] Settings()
     {
         var own = RuntimeConfig.FromByteArray(plan.Config.ToByteArray());
-        if (joined++ > 0)
+        joined++;
+        if (joined > 1)
         {
             own.LanguagesCode = languages[joined % languages.Length];
             own.TotalField = own.TotalField + joined;

@@ -16,12 +16,14 @@ sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params H
     public RuntimePlayer? NextRecord(Frame frame)
     {
         if (done == choices.Length || frame.Tick < choices[done].Second * MatchPlan.TickRate) return null;
-        var choice = choices[done++];
-        return Record = Record with
+        var choice = choices[done];
+        done++;
+        Record = Record with
         {
             HeroIndex = choice.Hero, HeroName = config.BotName[choice.Hero],
             HeroPrototype = config.BotPrototypes[choice.Hero], Lock = choice.IsLocked,
         };
+        return Record;
     }
 }
 
@@ -38,17 +40,18 @@ static class LobbyScript
             "ladder" => (MatchModeType.LadderMatching, 6, 30,   // player 3 doesn't choose
                 [[new(3, 7, true)], [new(5, 8), new(8, 9, true)], [new(30, 10, true)], [], [new(32, 11, true)],
                     [new(36, 12, true)]]),
-            "clone" => (MatchModeType.CreateRoom, 6, 10, [[new(2, 3)], [new(2, 4)], [new(3, 5)], [], [new(5, 3)],
-                [new(6, 6)]]),
+            "clone" => (MatchModeType.CreateRoom, 6, 10,
+                [[new(2, 3)], [new(2, 4)], [new(3, 5)], [], [new(5, 3)], [new(6, 6)]]),
             "bots" => (MatchModeType.AIMatching, 6, 30, [[new(1, 2, true)]]),
             "tutorial" => (MatchModeType.NoviceGuidance, 2, 30, [[]]),
-            _ => throw new UsageException($"there is no lobby {name}; choose one of matching, ladder, clone, bots, tutorial"),
+            _ => throw new UsageException($"there is no lobby {name}; "
+                + "choose one of matching, ladder, clone, bots, tutorial"),
         };
         var plan = MatchPlan.OfClients(content, seed, people.Length, seats, mode);
         plan.Config.LobbyTime = lobbyTime;
         plan.Config.TotalField = 0;
         plan.Config.IsClone = name == "clone";
-        return (plan,
-            [.. people.Select((choices, slot) => new ScriptedPlayer(plan.Records[slot]!, plan.Config, choices))]);
+        var players = people.Select((choices, slot) => new ScriptedPlayer(plan.Records[slot]!, plan.Config, choices));
+        return (plan, [.. players]);
     }
 }

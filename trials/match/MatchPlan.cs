@@ -40,9 +40,8 @@ sealed class MatchPlan
             plan.Records[i] = new()
             {
                 TeamID = i < (heroes.Length + 1) / 2 ? 0 : 1, HeroIndex = heroes[i],
-                HeroPrototype = config.BotPrototypes[heroes[i]],
-                HeroName = config.BotName[heroes[i]], Nickname = config.BotName[heroes[i]], Lock = true,
-                IsConfirmStartGame = true,
+                HeroPrototype = config.BotPrototypes[heroes[i]], HeroName = config.BotName[heroes[i]],
+                Nickname = config.BotName[heroes[i]], Lock = true, IsConfirmStartGame = true,
             };
         return plan;
     }
@@ -54,7 +53,8 @@ sealed class MatchPlan
         config.Seed = seed;
         config.MatchModeType = mode;
         config.TeamSize = (seats + 1) / 2;
-        (config.PlayersCount, config.AiPlayerCount) = (seats, seats - clients);
+        config.PlayersCount = seats;
+        config.AiPlayerCount = seats - clients;
         config.IsFillAi = true;
         config.TotalField = 3;
         config.LobbyTime = 5;

@@ -26,66 +26,79 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
 
     public UInt128 NextInput()
     {
-        if (until-- <= 0)
+        bool isOver = until <= 0;
+        until--;
+        if (isOver)
         {
             until = random.Next(5, 60);
             held = new()
             {
                 Direction = (byte)random.Next(0, 181), AbilityDirection = (byte)random.Next(0, 181),
-                AbilityDistance = random.Next(0, 8),
-                curPressedSkillId = (byte)random.Next(0, 5), IsAttackMinion = (byte)random.Next(0, 2),
+                AbilityDistance = random.Next(0, 8), curPressedSkillId = (byte)random.Next(0, 5),
+                IsAttackMinion = (byte)random.Next(0, 2),
                 LockHeroId = (byte)random.Next(0, 4),
             };
         }
         var input = held;
-        if (until == 0) (input.skillId, input.curPressedSkillId) = ((byte)random.Next(0, 5), 0);
+        if (until == 0)
+        {
+            input.skillId = (byte)random.Next(0, 5);
+            input.curPressedSkillId = 0;
+        }
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 
     /// <summary>Returns a random command now and then, but mostly null.</summary>
     public IWire? NextCommand() => random.Next(240) switch
     {
-        0 =>
-            new ShopCommand { PurchaseEquipment = true,
-                CommodityIndex = 1000 * random.Next(1, 5) + 100 * random.Next(1, 4) + random.Next(1, 9),
-                EquipmentIndex = -1 },
+        0 => new ShopCommand
+        {
+            PurchaseEquipment = true, EquipmentIndex = -1,
+            CommodityIndex = 1000 * random.Next(1, 5) + 100 * random.Next(1, 4) + random.Next(1, 9)
+        },
         1 => new ShopCommand { SellEquipment = true, CommodityIndex = -1, EquipmentIndex = random.Next(0, 6) },
         2 or 3 => new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) },
         4 => new OptionSkillCommand { BackToCity = true },
         5 => new OptionSkillCommand { Recovery = true },
-        6 => new PinnedMessage { Position = new(random.Next(-70, 48), random.Next(-2, 12)),
-            Type = (PinedMessageType)random.Next(0, 2) },
+        6 => new PinnedMessage
+        {
+            Position = new(random.Next(-70, 48), random.Next(-2, 12)), Type = (PinedMessageType)random.Next(0, 2)
+        },
         7 => new SettingsCommand { AutoAttackMode = random.Next(0, 4), AttackLockFixed = random.Next(0, 3) },
-        8 => new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Message,
-            Content = "a text that is longer than the frame can hold 🐈🐈🐈" },
+        8 => new InputMessageCommand
+        {
+            IsEnabled = true, Type = InputMessageType.Message,
+            Content = "a text that is longer than the frame can hold 🐈🐈🐈"
+        },
         _ => null,
     };
 
     /// <summary>Returns a changed record now and then during hero selection, but mostly null.</summary>
     public RuntimePlayer? NextRecord(Frame frame)
     {
-        if (frame.Global.Status is not (GamePlayStatus.Lobby or GamePlayStatus.ConfirmStartGame)
-            || random.Next(90) != 0) return null;
+        if (frame.Global.Status is not (GamePlayStatus.Lobby or GamePlayStatus.ConfirmStartGame)) return null;
+        if (random.Next(90) != 0) return null;
         int hero = random.Next(-1, frame.Config.BotName.Length);
-        return Record = Record with
+        Record = Record with
         {
             HeroIndex = hero, Lock = hero >= 0 && random.Next(3) == 0,
             HeroName = hero < 0 ? null : frame.Config.BotName[hero],
             HeroPrototype = hero < 0 ? default : frame.Config.BotPrototypes[hero],
         };
+        return Record;
     }
 
     /// <summary>Returns random input, for predicted ticks that are rolled back.</summary>
     public static SlotTick Anything(Random random, int slot, RuntimePlayer record)
     {
         var player = new RandomPlayer(random.Next(), record);
-        return new()
+        var tick = new SlotTick { Input = player.NextInput(), Command = player.NextCommand() };
+        if (random.Next(20) == 0) tick.Flags = SlotTick.NotPresent;
+        if (random.Next(20) != 0) return tick;
+        tick.Record = record with
         {
-            Input = player.NextInput(), Command = player.NextCommand(),
-            Flags = (byte)(random.Next(20) == 0 ? SlotTick.NotPresent : 0),
-            Record = random.Next(20) == 0
-                ? record with { TeamID = slot % 2, HeroIndex = random.Next(-1, 16), Lock = random.Next(2) == 0,
-                    IsConfirmStartGame = true } : null,
+            TeamID = slot % 2, HeroIndex = random.Next(-1, 16), Lock = random.Next(2) == 0, IsConfirmStartGame = true
         };
+        return tick;
     }
 }

@@ -16,7 +16,9 @@ sealed class StraightRun : Session
     public StraightRun(MatchSetup setup, TextWriter to) : base(setup)
     {
         RulesWarmup.Run(setup);   // warms up, so that the time for compiling isn't measured
-        (this.to, Recording, timeline) = (to, new(setup.Rules), new(this, to));
+        this.to = to;
+        Recording = new(setup.Rules);
+        timeline = new(this, to);
     }
 
     public override Frame Predicted => Verified;
@@ -30,7 +32,11 @@ sealed class StraightRun : Session
         watch.Start();
         RunVerified(input);
         watch.Stop();
-        if (counts) (bytes, counted) = (bytes + GC.GetAllocatedBytesForCurrentThread() - before, counted + 1);
+        if (counts)
+        {
+            bytes += GC.GetAllocatedBytesForCurrentThread() - before;
+            counted++;
+        }
         Update(0);
     }
 
@@ -40,10 +46,15 @@ sealed class StraightRun : Session
     public void Finish(string? record, string? dump)
     {
         if (record != null)
-            using (var file = File.Create(record)) Recording.Save(file, ((RuntimeConfig)Setup.Config).ToByteArray());
+        {
+            using var file = File.Create(record);
+            Recording.Save(file, ((RuntimeConfig)Setup.Config).ToByteArray());
+        }
         if (dump != null) File.WriteAllText(dump, FrameDumper.Dump(Verified));
+        double tickTime = watch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick);
+        double tickBytes = bytes / (double)Math.Max(1, counted);
         to.WriteLine(string.Create(CultureInfo.InvariantCulture,
-            $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} checksum={Verified.Checksum():x16} " +
-            $"tick_us={watch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick):0.0} bytes_per_tick={bytes / (double)Math.Max(1, counted):0.##}"));
+            $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} "
+                + $"checksum={Verified.Checksum():x16} tick_us={tickTime:0.0} bytes_per_tick={tickBytes:0.##}"));
     }
 }

@@ -15,13 +15,17 @@ sealed class Timeline
 
     public Timeline(Session session, TextWriter to)
     {
-        (this.session, this.to) = (session, to);
+        this.session = session;
+        this.to = to;
         session.TickClosed += new LobbyTimeline(Line).Tell;
         session.Events.Subscribe<EventGameStarted>(this, _ => Started());
         session.Events.Subscribe<EventKillMessage>(this, Killed);
         session.Events.Subscribe<EventInventoryAction>(this, e =>
-            Line(Name(e.Owner) + (e.ActionType == InventoryActionType.Purchase
-                ? $" buys equipment {e.ItemIndex}" : $" sells the equipment in slot {e.ItemIndex}")));
+        {
+            string action = e.ActionType == InventoryActionType.Purchase
+                ? "buys equipment" : "sells the equipment in slot";
+            Line($"{Name(e.Owner)} {action} {e.ItemIndex}");
+        });
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
             Line(e.IsAITakeover ? $"a bot takes over for {Name(e.Owner)}" : $"{Name(e.Owner)} is back"));
         session.Events.Subscribe<EventGameEnded>(this, e =>
@@ -42,14 +46,15 @@ sealed class Timeline
     {
         var unit = session.Verified.Exists(e.Target) ? session.Verified.Get<CharacterData>(e.Target) : default;
         if (unit.Type == UnitType.Hero) Kills++;
-        Line($"{Name(e.Owner)} kills {(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}")}");
+        string victim = unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}";
+        Line($"{Name(e.Owner)} kills {victim}");
     }
 
     string Name(EntityRef entity)
     {
         var frame = session.Verified;
-        if (!frame.Has<PlayerData>(entity)) return frame.Has<CharacterData>(entity)
-            ? frame.Get<CharacterData>(entity).Type.ToString() : "unknown";
+        if (!frame.Has<PlayerData>(entity))
+            return frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).Type.ToString() : "unknown";
         ref var player = ref frame.Get<PlayerData>(entity);
         string hero = frame.Assets.Find(player.Info)?.HeroName ?? "?";
         return $"{player.Nickname} ({hero})";

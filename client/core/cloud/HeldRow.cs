@@ -84,21 +84,19 @@ sealed class HeldRow(string className)
     {
         var player = UserManager.Instance.CurrentUser;
         var before = Mine;
-        var search = new RowQuery(className) { Limit = 1 };
-        if (!IsGlobal) search = search.Where("userId", UserManager.Instance.ObjectId);
-        var found = await Cloud.Connection.Request(new FindRows(search));
+        string owner = IsGlobal ? GetPlayersRows.SharedByAll : UserManager.Instance.ObjectId;
+        var found = await Cloud.Connection.Request(new GetPlayersRows(className, owner));
         if (ReferenceEquals(player, UserManager.Instance.CurrentUser))
             Take(found.Length > 0 ? new(found[0]) : null, before);
         return Mine;
     }
 
-    /// <summary>Saves fields in the player's row, and creates the row if there is none.</summary>
+    /// <summary>Saves settings in the player's row, and creates the row if there is none.</summary>
     public async Task<Row?> Write(Fields set)
     {
         var player = UserManager.Instance.CurrentUser;
-        var change = new RowChange(className) { Set = set, InitialFields = [] };
-        var saved = await Cloud.Connection.Request(new SaveRows(change));
-        if (saved[0] is { } row && ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(new(row));
+        var saved = await Cloud.Connection.Request(new SaveSettings(className, set));
+        if (ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(new(saved));
         return Mine;
     }
 

@@ -6,8 +6,6 @@ namespace Velmora.Client.Core;
 /// </summary>
 sealed class PlayersRows(string className)
 {
-    const int MaxPerRequest = 50;
-
     sealed class Batch
     {
         public readonly HashSet<string> Players = [];
@@ -30,6 +28,13 @@ sealed class PlayersRows(string className)
         return (await batch.Rows).GetValueOrDefault(player);
     }
 
+    /// <summary>Returns the rows of those players who have one.</summary>
+    public async Task<List<Row>> FindAll(IEnumerable<string> players)
+    {
+        var rows = await Task.WhenAll(players.Distinct().Select(Find));
+        return [.. rows.OfType<Row>()];
+    }
+
     /// <summary>Makes later calls of <see cref="Find"/> send a new request.</summary>
     public void Clear() => next = null;
 
@@ -37,8 +42,8 @@ sealed class PlayersRows(string className)
     {
         await Task.Yield();
         if (next == batch) next = null;
-        var responses = await Task.WhenAll(batch.Players.Chunk(MaxPerRequest).Select(players =>
-            Cloud.Connection.Request(new FindRows(new RowQuery(className).OneOf("userId", players)))));
+        var responses = await Task.WhenAll(batch.Players.Chunk(GetPlayersRows.MaxPlayers)
+            .Select(players => Cloud.Connection.Request(new GetPlayersRows(className, players))));
         return responses.SelectMany(rows => rows).Select(data => new Row(data))
             .DistinctBy(static row => row.Owner).ToDictionary(static row => row.Owner);
     }

@@ -10,7 +10,7 @@ sealed class UnsyncedFields(HeldRow row)
 {
     /// <param name="Had">the value before</param>
     /// <param name="IsBlind">whether that value wasn't known yet</param>
-    sealed record UnsyncedField(JsonElement? Had, JsonElement Wanted, bool IsBlind = false);
+    internal sealed record UnsyncedField(JsonElement? Had, JsonElement Wanted, bool IsBlind = false);
 
     /// <summary>The fields that are stored on this device, by name.</summary>
     readonly DeviceStorage<Dictionary<string, UnsyncedField>> kept = new("unheard-" + row.Class);
@@ -34,7 +34,7 @@ sealed class UnsyncedFields(HeldRow row)
 
     public bool AreWaiting => Unsynced.Count > 0;
 
-    /// <param name="fields">as in <see cref="RowChange.Set"/></param>
+    /// <param name="fields">as in <see cref="SaveSettings"/></param>
     public Task Set(Fields fields)
     {
         foreach (var (field, wanted) in fields)

@@ -26,8 +26,7 @@ public partial class TapDataStorage
             var found = rows.FirstOrDefault(row => row.Class == held.Class);
             held.Take(found != null ? new(found) : null, known);
         }
-        Tiers = [.. GetGlobalRows(RankLevel.Class).Select(static row => row.As<RankLevel>())
-            .OrderBy(static tier => tier.level)];
+        SetTiers(GetGlobalRows(RankLevel.Class));
         await Cloud.RunAndLogErrors(() =>
             Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.Choices.Sync())));
         if (!ReferenceEquals(user, Player.CurrentUser)) return false;

@@ -10,18 +10,12 @@ public partial class TapDataStorage
         IsSignedIn ? await Find(MatchHistoryEntry.Class, objectId) : null;
 
     /// <summary>Returns one page of a player's matches, newest first, including those that don't count.</summary>
-    public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => If(() =>
-        Find(Of(userId) with
-        {
-            Limit = limit,
-            Skip = limit * pages,
-            Orders = [new(RowQuery.UpdatedAt, Descending: true)]
-        }));
+    public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => If(async () =>
+    {
+        var rows = await ListAll(last => new ListMatches(userId, last), limit * (pages + 1));
+        return rows.Skip(limit * pages).ToList();
+    });
 
     public async Task<int> GetTotalField(string userId) =>
-        IsSignedIn
-            ? await Cloud.Connection.Request(new CountRows(Of(userId).Where(nameof(MatchHistoryEntry.isFinish), true)))
-            : 0;
-
-    static RowQuery Of(string userId) => new RowQuery(MatchHistoryEntry.Class).Where("userId", userId);
+        IsSignedIn ? await Cloud.Connection.Request(new CountMatches(userId)) : 0;
 }

@@ -3,8 +3,6 @@ namespace Velmora.Client.Core;
 /// <summary>Privacy settings and muted players.</summary>
 public partial class TapDataStorage
 {
-    const int MuteHours = 2;
-
     public Task<PrivacySettings?> GetUserCustomPermissions(string userId) => Get<PrivacySettings>(userId);
     public Task SetUserCustomPermissions(bool hideRecord) =>
         SaveFields<PrivacySettings>(new() { [nameof(PrivacySettings.hideRecord)] = hideRecord });
@@ -15,8 +13,6 @@ public partial class TapDataStorage
     public async Task AddChatBanned(string bannedUserId)
     {
         if (!IsSignedIn || !Player.isChatAdministrators) return;
-        var end = new Fields { [nameof(Mute.endTime)] = DateTimeUtil.GetBeiJingTime().AddHours(MuteHours) };
-        await Cloud.Connection.Request(new SaveRows(new RowChange(Mute.Class, Owner: bannedUserId) { Set = end,
-            InitialFields = new Fields { ["userId"] = bannedUserId } }));
+        await Cloud.Connection.Request(new MutePlayer(bannedUserId));
     }
 }

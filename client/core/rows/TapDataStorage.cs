@@ -118,15 +118,20 @@ public sealed partial class TapDataStorage
     static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>
         new((entries ?? []).Select(entry => KeyValuePair.Create($"{map}/{entry.Key}", CloudJson.Write(entry.Value))));
 
-    static async Task<List<Row>> Find(RowQuery search)
-    {
-        var found = await Cloud.Connection.Request(new FindRows(search));
-        return [.. found.Select(row => new Row(row))];
-    }
+    static async Task<Row?> Find(string className, string id) =>
+        await Cloud.Connection.Request(new GetRow(className, id)) is { } row ? new(row) : null;
 
-    static async Task<Row?> Find(string className, string id)
+    /// <summary>Requests one page after the other, until all rows are there, or as many as wanted.</summary>
+    /// <param name="request">creates the request for the page after the row with this ID, or for the first page</param>
+    static async Task<List<Row>> ListAll(Func<string?, IRequest<RowData[]>> request, int wanted = int.MaxValue)
     {
-        var found = await Find(new RowQuery(className).Where(RowQuery.Id, id));
-        return found.FirstOrDefault();
+        var rows = new List<Row>();
+        RowData[] page;
+        do
+        {
+            page = await Cloud.Connection.Request(request(rows.LastOrDefault()?.Id));
+            rows.AddRange(page.Select(static row => new Row(row)));
+        } while (page.Length == RowPage.Length && rows.Count < wanted);
+        return [.. rows.Take(wanted)];
     }
 }

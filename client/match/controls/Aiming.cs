@@ -17,17 +17,20 @@ public sealed partial class InputManager
     bool hasTargetTrigger, isMoveDirectionDrift;
     int aimedSkillId = None;
 
-    void SubscribeToSkillData() => MatchSimulation.Session?.Events.Subscribe<EventSkillData>(this,
-        e => UpdateSkillMarkerData(e));
+    void SubscribeToSkillData() =>
+        MatchSimulation.Session?.Events.Subscribe<EventSkillData>(this, e => UpdateSkillMarkerData(e));
 
     static Vector2 ToVector(FpVec2 at) => new(at.X.ToFloat(), at.Y.ToFloat());
 
     void UpdateSkillMarkerData(in EventSkillData e)
     {
         if (e.Owner != entity) return;
-        (aimed, targetPos) = (e.AbilityData, ToVector(e.TargetPos));
-        (moveDirection, isMoveDirectionDrift) = (ToVector(e.MoveDirection), e.IsMoveDirectionDrift);
-        (hasTargetTrigger, aimedSkillId) = (true, curPressedSkillId);
+        aimed = e.AbilityData;
+        aimedSkillId = curPressedSkillId;
+        targetPos = ToVector(e.TargetPos);
+        hasTargetTrigger = true;
+        moveDirection = ToVector(e.MoveDirection);
+        isMoveDirectionDrift = e.IsMoveDirectionDrift;
     }
 
     void UpdateIndicator()
@@ -36,13 +39,16 @@ public sealed partial class InputManager
         indicator.Hide();
         indicator.SetPosition(hero.Ground);
         if (curPressedSkillId == None || !hasTargetTrigger || aimedSkillId != curPressedSkillId) return;
-        var aim = GameManager.Instance?.isMirrorFlip == true ? curSkillMakerPos with { X = -curSkillMakerPos.X }
-            : curSkillMakerPos;
+        var aim = curSkillMakerPos;
+        if (GameManager.Instance?.isMirrorFlip == true) aim.X = -aim.X;
         bool isFree = aim == Vector2.Zero;
         if (isFree && targetPos != Vector2.Zero) aim = targetPos - hero.Ground;
         if (aimed.Field == AbilityData.RANGESKILL)
-            indicator.ShowTriggerAndLightColorRange(aimed.RangeSkill.AttackRange.ToFloat(),
-                aimed.RangeSkill.SkillRange.ToFloat(), hero.Ground + aim);
+        {
+            ref var area = ref aimed.RangeSkill;
+            indicator.ShowTriggerAndLightColorRange(area.AttackRange.ToFloat(), area.SkillRange.ToFloat(),
+                hero.Ground + aim);
+        }
         else if (aimed.Field == AbilityData.SKILLSHOT && (curPressedSkillId != Attack || isShowAttackIndicator))
         {
             ref var shot = ref aimed.SkillShot;
@@ -57,23 +63,28 @@ public sealed partial class InputManager
     /// <summary>If an attack or skill finds no target, shows how near the hero has to come.</summary>
     unsafe void ShowMissedRange(int button)
     {
-        if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity)
-            || !frame.Has<Abilities>(entity)) return;
+        if (MatchSimulation.Predicted is not { } frame) return;
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return;
         ref readonly var abilities = ref frame.Get<Abilities>(entity);
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
-        var ability = abilities.GetAbility(frame, button == Attack ? AbilityType.Attack : AbilityType.Skill_1 + button);
+        bool isAttack = button == Attack;
+        var ability = abilities.GetAbility(frame, isAttack ? AbilityType.Attack : AbilityType.Skill_1 + button);
         if (ability == null || unit.IsDead) return;
         if (ability->IsStrengthen || unit.IsSecondForm)
-            ability = abilities.GetAbility(frame, ability->StrengthenAbilityType) is var form && form != null
-                ? form : ability;
-        var aim = button == Attack ? Vector2.Zero : curSkillMakerPos;
+        {
+            var strengthened = abilities.GetAbility(frame, ability->StrengthenAbilityType);
+            if (strengthened != null) ability = strengthened;
+        }
+        var aim = isAttack ? Vector2.Zero : curSkillMakerPos;
         if (GameManager.Instance?.isMirrorFlip == true) aim.X = -aim.X;
-        bool lacksTower = button == Attack && isAttackTowerBase
+        var target = new FpVec2((Fp)(double)aim.X, (Fp)(double)aim.Y);
+        bool lacksTower = isAttack && isAttackTowerBase
             && !Reaches(frame, ability->Data, UnitType.Tower, UnitType.Base);
-        bool lacksMinion = button == Attack && isAttackMinion && !Reaches(frame, ability->Data, UnitType.Minion);
-        if (lacksTower || lacksMinion || ability->HasNoTarget(frame, entity, new((Fp)(double)aim.X, (Fp)(double)aim.Y)))
+        bool lacksMinion = isAttack && isAttackMinion && !Reaches(frame, ability->Data, UnitType.Minion);
+        if (lacksTower || lacksMinion || ability->HasNoTarget(frame, entity, target))
             Indicator.Instance?.ShowMiss(RangeOf(ability->Data));
-        if (lacksTower || lacksMinion) ShowMessageOnce(lacksTower ? "附近没有可以攻击的防御塔" : "附近没有可以攻击的小兵");
+        if (lacksTower) ShowMessageOnce("附近没有可以攻击的防御塔");
+        else if (lacksMinion) ShowMessageOnce("附近没有可以攻击的小兵");
     }
 
     /// <summary>
@@ -85,9 +96,11 @@ public sealed partial class InputManager
         if (data.Field != AbilityData.SKILLSHOT) return true;
         int team = frame.Get<CharacterData>(entity).TeamID;
         foreach (var unit in frame.With<CharacterData, Transform2D>())
-            if (frame.Get<CharacterData>(unit) is var foe && foe.TeamID != team && wanted.Contains(foe.Type)
-                && data.SkillShot.Reaches(frame, entity, frame.Get<Abilities>(entity), unit))
-                return true;
+        {
+            ref readonly var character = ref frame.Get<CharacterData>(unit);
+            if (character.TeamID == team || !wanted.Contains(character.Type)) continue;
+            if (data.SkillShot.Reaches(frame, entity, frame.Get<Abilities>(entity), unit)) return true;
+        }
         return false;
     }
 

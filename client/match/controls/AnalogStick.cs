@@ -43,7 +43,8 @@ public sealed class AnalogStick : UniversalButton
         if (state != ButtonState.Active) return;
         if (aimer != null)
         {
-            float scale = aimer.Parent!.TotalScale, radius = aimer.Size.X / 2 * AimerScale;
+            float scale = aimer.Parent!.TotalScale;
+            float radius = aimer.Size.X / 2 * AimerScale;
             var home = aimer.Parent.Bounds.Position + aimer.Parent.LocalSize * aimer.Anchor * scale
                 + (initialPos + aimer.Size * (new Vector2(.5f) - aimer.Pivot)) * scale;
             var middle = home;
@@ -54,7 +55,12 @@ public sealed class AnalogStick : UniversalButton
                 middle.Y = Math.Min(middle.Y, App.Stage.Root.Size.Y - radius);
             }
             aimer.Position = initialPos + (middle - home) / scale;
-            origin = analogMode == AnalogMode.Free ? middle : analogMode == AnalogMode.SemiFixed ? at : home;
+            origin = analogMode switch
+            {
+                AnalogMode.Free => middle,
+                AnalogMode.SemiFixed => at,
+                _ => home,
+            };
             if (dpadCosmetic != null) dpadCosmetic.Visible = false;
         }
         else origin = at;
@@ -72,16 +78,16 @@ public sealed class AnalogStick : UniversalButton
             direction = new Vector2(way.X, -way.Y) / Math.Max(max, way.Length());
             return;
         }
-        float radius = aimer.Size.X / 2 * AimerScale, knob = (pointer?.Size.X ?? 0) / 2 * AimerScale;
-        Aim(at - origin, radius - knob, radius);
+        float radius = aimer.Size.X / 2 * AimerScale;
+        float knobRadius = (pointer?.Size.X ?? 0) / 2 * AimerScale;
+        Aim(at - origin, radius - knobRadius, radius);
         if (directionalPointer == null) return;
         directionalPointer.Visible = direction.Length() > ArrowFrom;
         if (!directionalPointer.Visible) return;
         float angle = MathF.Atan2(-direction.Y, direction.X);
         directionalPointer.Rotation = angle * 180 / MathF.PI;
-        directionalPointer.Position =
-            aimer.Size / 2 + new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f
-            - aimer.Size * directionalPointer.Anchor
+        var middle = aimer.Size / 2 + new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f;
+        directionalPointer.Position = middle - aimer.Size * directionalPointer.Anchor
             + (directionalPointer.Pivot - new Vector2(.5f)) * directionalPointer.Size;
     }
 

@@ -57,18 +57,18 @@ public sealed class Indicator : Component
     public void ShowTriggerAndLightColorRange(float range, float scale, Vector2 at)
     {
         if (!isCanShow) return;
-        (lightColorRange, isTriggerShown) = (range, true);
-        (triggerScale, triggerPosition) = (scale, at);
+        lightColorRange = range;
+        isTriggerShown = true;
+        triggerScale = scale;
+        triggerPosition = at;
     }
 
     public void ShowArrowAndLightColorRange(float range)
     {
-        if (isCanShow)
-        {
-            lightColorRange = range;
-            isArrowShown = true;
-            arrowRange = range;
-        }
+        if (!isCanShow) return;
+        lightColorRange = range;
+        isArrowShown = true;
+        arrowRange = range;
     }
 
     public void ShowUnlimitIndicator()

@@ -57,7 +57,8 @@ public sealed partial class InputManager : Component
     public static void ResetInput()
     {
         pressedSkillId = cancelSkillId = portraitLockId = None;
-        (skillId, skillPos) = pressed.Value.Waiting.TryDequeue(out var next) ? next : (None, Vector2.Zero);
+        bool isWaiting = pressed.Value.Waiting.TryDequeue(out var next);
+        (skillId, skillPos) = isWaiting ? next : (None, Vector2.Zero);
     }
 
     /// <summary>Drops input that hasn't been sent yet. It would arrive at a moment for which it wasn't meant.</summary>
@@ -147,7 +148,8 @@ public sealed partial class InputManager : Component
         canceller = Node.Find("SkillCancel").Attach(new SkillCanceller());
         void Aimed(UniversalButton button, string aimer)
         {
-            (button.isAimable, button.aimer) = (true, Node.Find(aimer));
+            button.isAimable = true;
+            button.aimer = Node.Find(aimer);
             button.pointer = button.aimer.Find("pointer");
             button.skillCanceller = canceller;
             canceller.associateBtns.Add(button);
@@ -161,14 +163,14 @@ public sealed partial class InputManager : Component
             stick.dpadInner = Node.Find("dpadInner");
             stick.dpadCosmetic = Node.Find("DPadInner");
         });
-        (cornerMove, cornerMove2) = (Control<AnalogStick>("cameraCornerMove", 0),
-            Control<AnalogStick>("cameraCornerMove2", 0));
+        cornerMove = Control<AnalogStick>("cameraCornerMove", 0);
+        cornerMove2 = Control<AnalogStick>("cameraCornerMove2", 0);
         skillButtons = [.. Enumerable.Range(0, 3)
             .Select(i => Control<UniversalButton>("Skill" + i, i, b => Aimed(b, "skillAimer" + i)))];
         skillLevelUpButtons = [.. Enumerable.Range(0, 3).Select(i => Control<UniversalButton>("LevelUpSkill" + i, i))];
-        (attackButton, towerBaseAttackButton, minionAttackButton) =
-            (Control<UniversalButton>("Atk0", Attack), Control<UniversalButton>("Atk1", Attack),
-                Control<UniversalButton>("Atk2", Attack));
+        attackButton = Control<UniversalButton>("Atk0", Attack);
+        towerBaseAttackButton = Control<UniversalButton>("Atk1", Attack);
+        minionAttackButton = Control<UniversalButton>("Atk2", Attack);
         // Without a cancel area, a button never reports its activation.
         backToCityButton = Control<UniversalButton>("Optional0", 0, b => Aimed(b, "optionalAimer0"));
         recoveryButton = Control<UniversalButton>("Optional1", 0, b => Aimed(b, "optionalAimer1"));
@@ -176,9 +178,9 @@ public sealed partial class InputManager : Component
         portraits = [.. Enumerable.Range(0, 3).Select(i => Node.Find<Widget>("Portrait" + i))];
         if (MatchSimulation.IsWatching)
         {
-            foreach (var button in (UniversalButton[])[.. skillButtons, .. skillLevelUpButtons, .. AttackButtons,
-                backToCityButton, recoveryButton])
-                button.Node.Visible = false;
+            UniversalButton[] buttons =
+                [.. skillButtons, .. skillLevelUpButtons, .. AttackButtons, backToCityButton, recoveryButton];
+            foreach (var button in buttons) button.Node.Visible = false;
             return;
         }
 

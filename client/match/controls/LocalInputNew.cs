@@ -20,24 +20,27 @@ public sealed class LocalInputNew : Component
         hangUpPrompt = Node.FindOrNull("hangUpPrompt");
         if (MatchSimulation.Session is { } session) session.PollInput = _ => Poll();
         Hear(EventTypeName.SEND_MESSAGE, SendMessage);
-        Hear(EventTypeName.PURCHASE_EQUIPMENT, e =>
-            SendCommand(new ShopCommand { PurchaseEquipment = true, CommodityIndex = (int)Number(e),
-                EquipmentIndex = -1 }));
+        Hear(EventTypeName.PURCHASE_EQUIPMENT, e => SendCommand(new ShopCommand
+        {
+            PurchaseEquipment = true, CommodityIndex = (int)Number(e), EquipmentIndex = -1,
+        }));
         Hear(EventTypeName.SELL_EQUIPMENT, e =>
         {
             var sold = ((IntListData)e.eventParams!).values;
             SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = sold[0], CommodityIndex = sold[1] });
         });
-        Hear(EventTypeName.INVINCIBLE_TOGGLE, e => { isInvincible = Flag(e); Practice(new()); });
-        Hear(EventTypeName.COOLING, e => { isCooling = Flag(e); Practice(new()); });
-        Hear(EventTypeName.AI_DISABLE_TOGGLE, e => { isAiDisable = Flag(e); Practice(new()); });
+        Hear(EventTypeName.INVINCIBLE_TOGGLE, e => ChangePractice(ref isInvincible, Flag(e)));
+        Hear(EventTypeName.COOLING, e => ChangePractice(ref isCooling, Flag(e)));
+        Hear(EventTypeName.AI_DISABLE_TOGGLE, e => ChangePractice(ref isAiDisable, Flag(e)));
         Hear(EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true }));
         Hear(EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true }));
         Hear(EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true }));
-        Hear(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => { autoAttackMode = (int)Number(e); Settings(); });
-        Hear(EventTypeName.CHANGE_ATTACK_FIXED, e => { attackLockFixed = (int)Number(e); Settings(); });
-        Hear(EventTypeName.SURRENDER_INITIATE, e => { if (Flag(e))
-            SendCommand(new SurrenderCommand { IsSurrender = true }); });
+        Hear(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => ChangeSetting(ref autoAttackMode, (int)Number(e)));
+        Hear(EventTypeName.CHANGE_ATTACK_FIXED, e => ChangeSetting(ref attackLockFixed, (int)Number(e)));
+        Hear(EventTypeName.SURRENDER_INITIATE, e =>
+        {
+            if (Flag(e)) SendCommand(new SurrenderCommand { IsSurrender = true });
+        });
         Hear(EventTypeName.SURRENDER_VOTE,
             e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) }));
 
@@ -69,7 +72,8 @@ public sealed class LocalInputNew : Component
         InputManager.ResetInput();
         var packed = Unsafe.BitCast<Input, UInt128>(input);
         if (Screen.Trace.IsOn && packed != last) Screen.Trace.Record("input", input);
-        return last = packed;
+        last = packed;
+        return packed;
     }
 
     static byte Encode(Vector2 way) => Input.ConvertDirectionSet(new((Fp)(double)way.X, (Fp)(double)way.Y));
@@ -103,6 +107,12 @@ public sealed class LocalInputNew : Component
         sendMessageCD = MessagePause;
     }
 
+    void ChangePractice(ref bool setting, bool value)
+    {
+        setting = value;
+        Practice(new());
+    }
+
     void Practice(PracticeSettingCommand command)
     {
         command.IsInvincible = isInvincible;
@@ -111,14 +121,17 @@ public sealed class LocalInputNew : Component
         SendCommand(command);
     }
 
-    void Settings() =>
+    void ChangeSetting(ref int setting, int value)
+    {
+        setting = value;
         SendCommand(new SettingsCommand { AutoAttackMode = autoAttackMode, AttackLockFixed = attackLockFixed });
+    }
 
     /// <summary>Returns whether the command was sent. Check it before the player pays for something.</summary>
     public static bool SendCommand(IWire command)
     {
-        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
-            || !frame.Has<PlayerData>(GameManager.GetLocalPlayer())) return false;
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return false;
+        if (!frame.Has<PlayerData>(GameManager.GetLocalPlayer())) return false;
         if (Screen.Trace.IsOn) Screen.Trace.Record("command " + command.GetType().Name, command);
         MatchSimulation.Send(command);
         return true;

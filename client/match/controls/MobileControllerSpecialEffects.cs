@@ -17,8 +17,8 @@ public sealed class MobileControllerSpecialEffects : Component
     {
         skills = [.. Enumerable.Range(0, 3).Select(i => new SkillButtonEffects(Node.Find("UiSkill" + i)))];
         skillLevelUpButtonEffects = [.. Enumerable.Range(0, 3).Select(i => Node.Find<Widget>("UiLevelUpSkill" + i))];
-        atkEffectPool = [.. ((string[])["atkEffect", "towerEffect", "minionEffect"]).Select(id =>
-            new List<Widget> { Node.Find<Widget>(id) })];
+        string[] flashes = ["atkEffect", "towerEffect", "minionEffect"];
+        atkEffectPool = [.. flashes.Select(id => new List<Widget> { Node.Find<Widget>(id) })];
         graphics = [Node.Find("MobileControllerFX"), .. atkEffectPool.Select(flashes => flashes[0].Parent!)];
         Node.Attach(new Listener(EventTypeName.CONTROLLER_TOGGLE_FX, Toggle));
     }
@@ -44,12 +44,15 @@ public sealed class MobileControllerSpecialEffects : Component
     void Flash(int button)
     {
         var flashes = atkEffectPool[button];
-        if (flashes.Find(f => !f.Visible) is not { } free)
+        var free = flashes.Find(static flash => !flash.Visible);
+        if (free == null)
         {
             var first = flashes[0];
-            free = first.Parent!.Add(
-                new Widget { Look = first.Look, Position = first.Position, Size = first.Size, Anchor = first.Anchor,
-                    Pivot = first.Pivot, Grow = first.Grow });
+            free = first.Parent!.Add(new Widget
+            {
+                Look = first.Look, Position = first.Position, Size = first.Size, Anchor = first.Anchor,
+                Pivot = first.Pivot, Grow = first.Grow,
+            });
             flashes.Add(free);
         }
         SkillButtonEffects.Play(free);

@@ -19,15 +19,18 @@ public sealed partial class InputManager
 
     void Rest(float time, in CharacterData unit)
     {
-        if (sticks.Length == 0) sticks = [.. ((Node[])[inputMove.dpadCosmetic!, cornerMove.Node,
-            cornerMove2.Node]).Select(static node => (node, node.Alpha))];
+        if (sticks.Length == 0)
+        {
+            Node[] nodes = [inputMove.dpadCosmetic!, cornerMove.Node, cornerMove2.Node];
+            sticks = [.. nodes.Select(static node => (node, node.Alpha))];
+        }
         if (inputMove.isFingerDown || cornerMove.isFingerDown || cornerMove2.isFingerDown) keysFor = 0;
         else if (keysFor > 0 || Array.Exists(playing, App.Keys.IsDown)) keysFor += time;
         foreach (var (stick, alpha) in sticks)
         {
-            bool rests = (keysFor > KeysAlone && !MatchComponents.HasLessons
-                || unit.IsDead && stick == inputMove.dpadCosmetic)
-                && !stick.Bounds.Contains(App.Stage.Mouse);
+            bool isUnused = keysFor > KeysAlone && !MatchComponents.HasLessons
+                || unit.IsDead && stick == inputMove.dpadCosmetic;
+            bool rests = isUnused && !stick.Bounds.Contains(App.Stage.Mouse);
             stick.Alpha = rests ? Math.Max(alpha * Rested, stick.Alpha - time * Haste) : alpha;
         }
         for (int i = 0; i < skillButtons.Length; i++)
@@ -54,9 +57,13 @@ public sealed partial class InputManager
 
     void FadeOverHeroes(float time)
     {
-        foreach (var screen in screens ??= [.. informative.SelectMany(Scene.Root.FindAll<Node>)])
-            if (screen.IsShown)
-                screen.Alpha = Math.Clamp(screen.Alpha + (HidesHero(screen.Bounds) ? -time : time) * Haste, Through, 1);
+        screens ??= [.. informative.SelectMany(Scene.Root.FindAll<Node>)];
+        foreach (var screen in screens)
+        {
+            if (!screen.IsShown) continue;
+            float change = (HidesHero(screen.Bounds) ? -time : time) * Haste;
+            screen.Alpha = Math.Clamp(screen.Alpha + change, Through, 1);
+        }
     }
 
     /// <summary>Returns whether a hero is behind the button, as in fights on the lower lane.</summary>
@@ -73,7 +80,7 @@ public sealed partial class InputManager
     static void Tint(Widget button, Color colour)
     {
         button.Tint = colour;
-        foreach (var child in button.Children) if (child is Widget { Look: not "", Text: "" } picture)
-            picture.Tint = colour;
+        foreach (var child in button.Children)
+            if (child is Widget { Look: not "", Text: "" } picture) picture.Tint = colour;
     }
 }

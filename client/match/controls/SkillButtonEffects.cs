@@ -59,7 +59,11 @@ public sealed class SkillButtonEffects(Node node)
         var tweens = flash.Scene!.App.Tweens;
         tweens.Kill(flash);
         flash.Visible = true;
-        tweens.Run(flash, Flash, t => (flash.Alpha, flash.Scale, flash.Visible) = (1 - t, 1 + t * .25f, t < 1),
-            Ease.Out);
+        tweens.Run(flash, Flash, t =>
+        {
+            flash.Alpha = 1 - t;
+            flash.Scale = 1 + t * .25f;
+            flash.Visible = t < 1;
+        }, Ease.Out);
     }
 }

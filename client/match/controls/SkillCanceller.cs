@@ -15,9 +15,9 @@ public sealed class SkillCanceller : Component
         isAnyFingerDown = false;
         foreach (var button in associateBtns) isAnyFingerDown |= button.isFingerDown;
         Node.Visible = isAnyFingerDown;
-        ((Widget)Node).Look = state == ButtonState.Pressed ? "disc_red" : "disc";
+        bool isPressed = state == ButtonState.Pressed;
+        ((Widget)Node).Look = isPressed ? "disc_red" : "disc";
         foreach (var button in associateBtns)
-            if (button.aimer is Widget aimer) aimer.Look = state == ButtonState.Pressed
-                ? "cancellerAimerSpace" : "aimerSpace";
+            if (button.aimer is Widget aimer) aimer.Look = isPressed ? "cancellerAimerSpace" : "aimerSpace";
     }
 }

@@ -14,7 +14,8 @@ public sealed partial class InputManager
     {
         if (GameManager.Instance is { IsGameEnded: true })                      // the result screen uses the keys now
         {
-            (inputUV, curPressedSkillId) = (Vector2.Zero, None);
+            inputUV = Vector2.Zero;
+            curPressedSkillId = None;
             Indicator.Instance?.Hide();
             return;
         }
@@ -24,8 +25,8 @@ public sealed partial class InputManager
         inputUV = Walk();
         if (CustomLayout.isCustomLayout) return;
         MoveCamera();
-        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
-            || !frame.Has<CharacterData>(entity)) return;
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return;
+        if (!frame.Has<CharacterData>(entity)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         Rest(time, unit);
         RepeatAttack(frame, time);
@@ -63,15 +64,15 @@ public sealed partial class InputManager
     void RepeatAttack(Frame frame, float time)
     {
         strikeWait -= time;
-        if (curPressedSkillId == Attack && strikeWait <= 0 && frame.Has<Abilities>(entity)
-            && !frame.Get<Abilities>(entity).IsAutoAttack) Strike();
+        if (curPressedSkillId != Attack || strikeWait > 0 || !frame.Has<Abilities>(entity)) return;
+        if (!frame.Get<Abilities>(entity).IsAutoAttack) Strike();
     }
 
     Vector2 Walk()
     {
         if (IgnoresMovement) return Vector2.Zero;
-        if (inputMove.isFingerDown) return inputMove.direction.LengthSquared() > WalkFrom
-            ? inputMove.direction : Vector2.Zero;
+        if (inputMove.isFingerDown)
+            return inputMove.direction.LengthSquared() > WalkFrom ? inputMove.direction : Vector2.Zero;
         Vector2 keys = new(Axis(Key.Right, Key.Left), Axis(Key.Up, Key.Down));
         return keys == Vector2.Zero ? keys : Vector2.Normalize(keys) * .9f;
     }
@@ -87,8 +88,8 @@ public sealed partial class InputManager
             return;
         }
         if (MatchSimulation.Mode == RunMode.Replay) return;
-        var stick = cornerMove.isFingerDown ? cornerMove : cornerMove2.isFingerDown ? cornerMove2 : null;
-        if (stick == null)
+        var stick = cornerMove.isFingerDown ? cornerMove : cornerMove2;
+        if (!stick.isFingerDown)
         {
             camera.StopMoveCamera(false);
             return;
@@ -102,8 +103,9 @@ public sealed partial class InputManager
     /// </summary>
     unsafe bool Lock(Frame frame, in CharacterData unit)
     {
-        bool isControlled = unit.PlayerState
-            is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear
+        bool isDisabled = unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable
+            or PlayerState.Silenced or PlayerState.Disappear;
+        bool isControlled = isDisabled
             || frame.Has<Abilities>(entity) && frame.Get<Abilities>(entity).IsDisableOtherAbility(frame);
         for (int i = 0; i < 3; i++)
         {
@@ -154,8 +156,11 @@ public sealed partial class InputManager
         bool canLearn = unit.HasSkillPoint;
         bool canLearnOthers = canLearn && !LearnsOnlyFirstSkill;
         ReadOnlySpan<bool> shown =
-            [canLearn && levels.Skill1Level < most1, canLearnOthers && levels.Skill2Level < most2,
-                canLearnOthers && levels.Skill3Level < most3];
+        [
+            canLearn && levels.Skill1Level < most1,
+            canLearnOthers && levels.Skill2Level < most2,
+            canLearnOthers && levels.Skill3Level < most3,
+        ];
         for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = shown[i];
         specialEffects.ShowSkillLevelUpButtonEffects(shown);
     }
@@ -165,17 +170,18 @@ public sealed partial class InputManager
         ref readonly var abilities = ref frame.Get<Abilities>(entity);
         for (int i = 0; i < 3; i++)
         {
-            int level = i == 0 ? unit.InputInfo.Skill1Level
-                : i == 1 ? unit.InputInfo.Skill2Level : unit.InputInfo.Skill3Level;
+            int level = SkillTexts.LevelOf(unit, i);
             var ability = level > 0 ? abilities.GetAbility(frame, AbilityType.Skill_1 + i) : null;
             if (ability == null && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
             Fp left = ability != null ? ability->TimeControl.Time : 0;
+            Fp cooldown = left > 0 ? WholeCooldown(*ability, unit) : 0;
             specialEffects[i].SetLevel(level);
-            specialEffects[i].UpdateCooldown(left, left > 0 ? WholeCooldown(*ability, unit) : 0, unit.IsDead);
-            Fp whole = 0, lasts = ability != null ? Lasts(*ability, out whole) : 0;
-            specialEffects[i].ShowDuration(lasts, whole);
-            if (UpdateButton(skillButtons[i], left, ability != null && !isControlled))
-                specialEffects[i].ShowReadyEffect();
+            specialEffects[i].UpdateCooldown(left, cooldown, unit.IsDead);
+            Fp lasts = 0, duration = 0;
+            if (ability != null) lasts = Lasts(*ability, out duration);
+            specialEffects[i].ShowDuration(lasts, duration);
+            bool isReady = UpdateButton(skillButtons[i], left, ability != null && !isControlled);
+            if (isReady) specialEffects[i].ShowReadyEffect();
         }
         Fp heal = abilities.Recovery.TimeControl.Time;
         UpdateButton(recoveryButton, heal, true);
@@ -188,9 +194,13 @@ public sealed partial class InputManager
     {
         var parts = ability.CompositeAnimation;
         whole = parts.StartAnimationTime + parts.LoopAnimationTime;
-        return !parts.IsEnabled || ability.StrengthenAbilityType == AbilityType.None ? 0
-            : parts.State == CompositeAnimationState.Start ? ability.AnimationPlayTime + parts.LoopAnimationTime
-            : parts.State == CompositeAnimationState.Loop ? ability.AnimationPlayTime : 0;
+        if (!parts.IsEnabled || ability.StrengthenAbilityType == AbilityType.None) return 0;
+        return parts.State switch
+        {
+            CompositeAnimationState.Start => ability.AnimationPlayTime + parts.LoopAnimationTime,
+            CompositeAnimationState.Loop => ability.AnimationPlayTime,
+            _ => 0,
+        };
     }
 
     /// <summary>Returns the cooldown that the skill would have if it had just been used.</summary>
@@ -222,21 +232,23 @@ public sealed partial class InputManager
         ref readonly var abilities = ref frame.Get<Abilities>(entity);
         for (int i = 0; i < portraits.Length; i++)
         {
+            var opponent = i < GameManager.EnemyHeroes.Count ? GameManager.EnemyHeroes[i] : EntityRef.None;
             var portrait = portraits[i];
             bool wasVisible = portrait.Visible;
-            portrait.Visible = isShowPortraitLock && !unit.IsDead && i < GameManager.EnemyHeroes.Count
-                && frame.Open(abilities.TargetInView).Contains(GameManager.EnemyHeroes[i])
-                && frame.Has<CharacterData>(GameManager.EnemyHeroes[i]);
+            portrait.Visible = isShowPortraitLock && !unit.IsDead && !opponent.IsNone
+                && frame.Open(abilities.TargetInView).Contains(opponent) && frame.Has<CharacterData>(opponent);
             if (!portrait.Visible) continue;
-            if (!wasVisible) portrait.Find<Widget>("portraitImgs").Look = "face/"
-                + HeroLooks.FolderOf(GameManager.EnemyHeroes[i]);
-            ref readonly var health = ref frame.Get<CharacterData>(GameManager.EnemyHeroes[i]).BaseStats.Health;
+            var picture = portrait.Find<Widget>("portraitImgs");
+            if (!wasVisible) picture.Look = "face/" + HeroLooks.FolderOf(opponent);
+            ref readonly var health = ref frame.Get<CharacterData>(opponent).BaseStats.Health;
             float share = Fp.SafeDiv(health.Value, health.MaxValue).ToFloat();
-            bool isLocked = abilities.LockTarget == GameManager.EnemyHeroes[i];
+            bool isLocked = abilities.LockTarget == opponent;
             var bar = portrait.Find<Widget>("portraitHealthBars");
-            (bar.Fill, bar.Look) = (share, share < .2f ? "redPortraitHealthBar" : "bluePortraitHealthBar");
+            bar.Fill = share;
+            bar.Look = share < .2f ? "redPortraitHealthBar" : "bluePortraitHealthBar";
+            bar.Alpha = isLocked ? 1 : .5f;
+            picture.Alpha = isLocked ? 1 : .5f;
             portrait.Find("portraitBgs").Alpha = isLocked ? .8f : .5f;
-            portrait.Find("portraitImgs").Alpha = bar.Alpha = isLocked ? 1 : .5f;
         }
     }
 }

@@ -53,11 +53,13 @@ public class UniversalButton : Component
     public virtual void OnPointerDown(int id, Vector2 at)
     {
         if (state != ButtonState.Active) return;
-        (isFingerDown, fingerId) = (true, id);
+        isFingerDown = true;
+        fingerId = id;
         initialFingerPosition = fingerPosition = at;
         ShowAimer(isAimable);
-        if (pointer != null && aimer != null) pointer.Position =
-            (aimer.Size - pointer.Size) / 2 + pointer.Size * pointer.Pivot - aimer.Size * pointer.Anchor;
+        if (pointer != null && aimer != null)
+            pointer.Position =
+                (aimer.Size - pointer.Size) / 2 + pointer.Size * pointer.Pivot - aimer.Size * pointer.Anchor;
         UpdateSkillCancellerState();
         state = ButtonState.Pressed;
         UpdateColor();

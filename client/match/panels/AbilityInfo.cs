@@ -11,7 +11,7 @@ public sealed class AbilityInfo : Component
     /// <summary>Where the explanation of each ability is shown, from the middle of the screen.</summary>
     static readonly Vector2[] places = [new(117, 198), new(210, 34), new(373, -55), new(117, 198), new(520, -20)];
 
-    /// <summary>What every hero can do besides its skills.</summary>
+    /// <summary>The abilities that every hero has besides its skills.</summary>
     static readonly (string Button, string Name, string Text)[] others =
         [("Optional0", "回城", "站着别动，{recallSeconds}秒后回到基地"), ("Optional1", "恢复生命", "恢复一部分生命，每{healSeconds}秒一次")];
 
@@ -24,13 +24,16 @@ public sealed class AbilityInfo : Component
 
     protected override void OnCreate()
     {
-        popUp = Node.Add(App.Screens.Build("heropanel").Find("AbilityInfo")).Find("popUp");
-        (skillName, skillDesc) = (popUp.Find<Widget>("skillName"), popUp.Find<Widget>("skillDesc"));
+        var info = Node.Add(App.Screens.Build("heropanel").Find("AbilityInfo"));
+        popUp = info.Find("popUp");
+        skillName = popUp.Find<Widget>("skillName");
+        skillDesc = popUp.Find<Widget>("skillDesc");
         popUp.Anchor = popUp.Pivot = new(.5f);
         for (int i = 0; i < places.Length; i++)
         {
             int skill = i;
-            Node.Find<Widget>(i < Skills ? "Skill" + i : others[i - Skills].Button).Touched += touch =>
+            string button = i < Skills ? "Skill" + i : others[i - Skills].Button;
+            Node.Find<Widget>(button).Touched += touch =>
             {
                 if (touch.Phase == TouchPhase.Down) OnPointerDown(skill);
                 else if (touch.Phase == TouchPhase.Move) OnDrag2(touch.Position);
@@ -41,8 +44,10 @@ public sealed class AbilityInfo : Component
 
     void OnPointerDown(int skill)
     {
-        (abilityIndex, isStart) = (skill, true);
-        (held, mousePosition) = (0, null);
+        abilityIndex = skill;
+        isStart = true;
+        held = 0;
+        mousePosition = null;
     }
 
     void OnPointerUp() => isStart = popUp.Visible = false;
@@ -55,7 +60,9 @@ public sealed class AbilityInfo : Component
 
     protected override void OnUpdate(float time)
     {
-        if (!isStart || (held += time) <= pressTime) return;
+        if (!isStart) return;
+        held += time;
+        if (held <= pressTime) return;
         isStart = false;
         ShowAbilityInfo();
     }
@@ -73,8 +80,8 @@ public sealed class AbilityInfo : Component
     void ShowSkill()
     {
         var me = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(me)
-            || HeroLooks.InfoOf(me) is not { } hero) return;
+        if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(me)) return;
+        if (HeroLooks.InfoOf(me) is not { } hero) return;
         ref readonly var unit = ref frame.Get<CharacterData>(me);
         var skill = hero.Skills[abilityIndex];
         int level = SkillTexts.LevelOf(unit, abilityIndex);
@@ -84,7 +91,9 @@ public sealed class AbilityInfo : Component
 
     void Show(string name, string text)
     {
-        (skillName.Text, skillDesc.Text) = (name, text);
-        (popUp.Position, popUp.Visible) = (places[abilityIndex], true);
+        skillName.Text = name;
+        skillDesc.Text = text;
+        popUp.Position = places[abilityIndex];
+        popUp.Visible = true;
     }
 }

@@ -10,8 +10,11 @@ public sealed unsafe class AttributeItem : HeroRow
 
     public AttributeItem(Node widgets) : base(widgets)
     {
-        (health, physics, magic) = (Number("health"), Number("physics"), Number("magic"));
-        (physicalResistance, magicResistance) = (Number("physicalResistance"), Number("magicResistance"));
+        health = Number("health");
+        physics = Number("physics");
+        magic = Number("magic");
+        physicalResistance = Number("physicalResistance");
+        magicResistance = Number("magicResistance");
     }
 
     public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero)

@@ -21,13 +21,15 @@ public sealed class CharacterInfoUI()
     protected override void OnCreate()
     {
         AbilityInfo.Destroy();
-        (numbers.Count, numbers.Bind) = (stats.Length, FillNumber);
+        numbers.Count = stats.Length;
+        numbers.Bind = FillNumber;
         skills.Bind = SetAbilityInfo;
     }
 
     public void SetCharacterInfos(EntityRef chosen)
     {
-        (entity, hero) = (chosen, HeroLooks.InfoOf(chosen));
+        entity = chosen;
+        hero = HeroLooks.InfoOf(chosen);
         if (hero == null) return;
         HeroName.Text = MenuManager.Localization(hero.HeroName);
         var look = App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(chosen));
@@ -46,15 +48,18 @@ public sealed class CharacterInfoUI()
         skills.Refresh();
     }
 
+    /// <summary>Reads the attributes. Returns whether any has changed.</summary>
     bool Update()
     {
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
         ref readonly var now = ref frame.Get<CharacterData>(entity).BaseStats;
         // Whole numbers, as on the page with everybody's attributes.
-        return Set(0, (int)now.Health.MaxValue) | Set(1,
-            -(int)(now.BaseDamage.ModifiedValue + now.PhysicalDamage.ModifiedViewValue))
-            | Set(2, (int)now.PhysicalResistance.ModifiedViewValue) | Set(3, (int)now.MagicResistance.ModifiedViewValue)
-            | Set(4, (int)Math.Round((now.Speed.ModifiedValue * 100).ToDouble()));
+        bool hasChanged = Set(0, (int)now.Health.MaxValue);
+        hasChanged |= Set(1, -(int)(now.BaseDamage.ModifiedValue + now.PhysicalDamage.ModifiedViewValue));
+        hasChanged |= Set(2, (int)now.PhysicalResistance.ModifiedViewValue);
+        hasChanged |= Set(3, (int)now.MagicResistance.ModifiedViewValue);
+        hasChanged |= Set(4, (int)Math.Round((now.Speed.ModifiedValue * 100).ToDouble()));
+        return hasChanged;
     }
 
     bool Set(int index, int value)

@@ -22,8 +22,11 @@ public sealed class ConnectionLostPrompt : Component
         {
             left = FirstWait;
             if (question != null) question.Node.Visible = false;
+            return;
         }
-        else if (question is not { IsShown: true } && (left -= time) < 0) Ask();
+        if (question is { IsShown: true }) return;
+        left -= time;
+        if (left < 0) Ask();
     }
 
     /// <summary>Asks when Esc has closed nothing else.</summary>
@@ -35,9 +38,13 @@ public sealed class ConnectionLostPrompt : Component
     public void Ask()
     {
         left = NextWait;
-        if (question == null) (question = PopUpUI.AddTo<PopUpUI>(Scene)).Node.Ids = ["wayHome"];
-        question.ShowPopUp("提示", MatchSimulation.IsWatching ? "连不上服务器，正在重试" : Price,
-            "返回大厅", "继续等待", () => GameManager.Leave(App));
+        if (question == null)
+        {
+            question = PopUpUI.AddTo<PopUpUI>(Scene);
+            question.Node.Ids = ["wayHome"];
+        }
+        string text = MatchSimulation.IsWatching ? "连不上服务器，正在重试" : Price;
+        question.ShowPopUp("提示", text, "返回大厅", "继续等待", () => GameManager.Leave(App));
         question.HighlightCancel();
     }
 }

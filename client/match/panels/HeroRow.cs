@@ -18,15 +18,20 @@ public abstract unsafe class HeroRow
     {
         Widgets = widgets;
         deathMask = widgets.Find("deathMask");
-        (deathCD, level) = (Number("deathCD"), Number("level"));
-        estoppelToggle = new(widgets.Find<Widget>("estoppelToggle"), widgets.Find<Widget>("voice"), on: "mute",
-            off: "speak");
+        deathCD = Number("deathCD");
+        level = Number("level");
+        estoppelToggle = new(widgets.Find<Widget>("estoppelToggle"), widgets.Find<Widget>("voice"),
+            on: "mute", off: "speak");
         estoppelToggle.Changed += Silence;
     }
 
     public Node Widgets { get; }
 
-    internal static string ColourOf(bool isOwn, bool isMate) => isOwn ? "#FFD800" : isMate ? "#83E0F5" : "#FF7273";
+    internal static string ColourOf(bool isOwn, bool isMate)
+    {
+        if (isOwn) return "#FFD800";
+        return isMate ? "#83E0F5" : "#FF7273";
+    }
 
     private protected NumberLabel Number(string id) => new(Widgets.Find<Widget>(id));
 
@@ -52,12 +57,14 @@ public abstract unsafe class HeroRow
 
     void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFollowed)
     {
-        (entityRef, isOwn) = (hero.Entity, isFollowed);
+        entityRef = hero.Entity;
+        isOwn = isFollowed;
         bool isMate = hero.CharacterData->TeamID == localTeamID;
         (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isMate, !isMate);
         (Widgets.Find("ownerBg").Visible, Widgets.Find("estoppelToggle").Visible) = (isOwn, !isOwn);
         var icon = Widgets.Find<Widget>("heroIcon");
-        (icon.Look, icon.Flip) = ("avatar/" + HeroLooks.FolderOf(entityRef), !isMate);
+        icon.Look = "avatar/" + HeroLooks.FolderOf(entityRef);
+        icon.Flip = !isMate;
         Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
         Widgets.Find<Widget>("playerName").Text =
             $"<color={ColourOf(isOwn, isMate)}>{GameManager.NameOf(frame, entityRef)}</color>";

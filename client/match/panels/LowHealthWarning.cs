@@ -26,15 +26,20 @@ public sealed class LowHealthWarning : Component
         var hero = GameManager.GetLocalPlayer();
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(hero)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(hero);
-        float left = unit.IsDead ? 0 : Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue)
-            .ToFloat();
-        lost = EntityViews.Instance is { HasJumped: true } ? 0
-            : lost * MathF.Exp(-time * Forget) + Math.Max(0, before - left);
+        ref readonly var health = ref unit.BaseStats.Health;
+        float left = unit.IsDead ? 0 : Fp.SafeDiv(health.Value, health.MaxValue).ToFloat();
+        lost = lost * MathF.Exp(-time * Forget) + Math.Max(0, before - left);
+        if (EntityViews.Instance is { HasJumped: true }) lost = 0;
         before = left;
-        float danger = unit.IsDead || frame.Global.Status != GamePlayStatus.Game ? 0
-            : left < Low ? 1 - left / Low * .4f : Math.Clamp((lost - Loss) / Loss, 0, 1) * .8f;
+        bool isFighting = !unit.IsDead && frame.Global.Status == GamePlayStatus.Game;
+        float danger = isFighting ? GetDanger(left) : 0;
         strength += (danger - strength) * Math.Min(1, time * FadeRate);
         edge.Visible = strength > .02f;
         edge.Alpha = strength * (.85f + .15f * MathF.Sin((float)App.Time * Beat));
     }
+
+    /// <summary>Returns how strongly to warn, from 0 to 1.</summary>
+    /// <param name="left">share of full health that the hero still has</param>
+    float GetDanger(float left) =>
+        left < Low ? 1 - left / Low * .4f : Math.Clamp((lost - Loss) / Loss, 0, 1) * .8f;
 }

@@ -28,8 +28,8 @@ public sealed class MatchSettings() : SettingView("matchsettings")
                     static () => LocalInputNew.SendCommand(new NoviceGuidanceCommand()), "继续战斗");
                 return;
             }
-            if (Node.GetComponent<SurrenderView>() is not { isCd: false } vote
-                || MatchSimulation.Verified is not { } frame) return;
+            if (Node.GetComponent<SurrenderView>() is not { isCd: false } vote) return;
+            if (MatchSimulation.Verified is not { } frame) return;
             int team = GameManager.GetLocalEntityTeamID();
             // The vote is on the screen already, behind these settings.
             if (frame.Global.Vote(team).IsSurrender) return;

@@ -32,8 +32,8 @@ public sealed class MatchSucceededView()
 
         void Ask()
         {
-            if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame
-                && !MatchSimulation.IsWatching)
+            if (MatchSimulation.IsWatching) return;
+            if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame)
                 GetOrCreate<MatchSucceededView>(scene).Open();
         }
     }
@@ -75,7 +75,9 @@ public sealed class MatchSucceededView()
     {
         confirmBtn.Enabled = refuseBtn.Enabled = check!.CanConfirm;
         refuseBtn.Visible = priceTxt.Visible = !check.HasConfirmed && !check.IsConfirming;
-        confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : check.IsConfirming ? "正在发送" : "同意");
+        string state = check.IsConfirming ? "正在发送" : "同意";
+        if (check.HasConfirmed) state = "已确定";
+        confirmBtn.Text = MenuManager.Localization(state);
     }
 
     protected override void OnUpdate(float time)
@@ -101,12 +103,27 @@ public sealed class MatchSucceededView()
         ShowButton();
         // Outdated without a connection.
         headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Connectivity.IsMatchStalled;
-        if (check.Ready != shownReady)
-            readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady = check.Ready}/{check.Players}";
+        ShowReady();
         int left = Math.Max(0, (int)check.Left);
-        if (left != shownTime) timeTxt.Text = Numbers.Format(shownTime = left);
-        if (left >= LastSeconds || (tempTime += time) < 1) return;
+        ShowTime(left);
+        if (left >= LastSeconds) return;
+        tempTime += time;
+        if (tempTime < 1) return;
         tempTime = 0;
         GUISoundManager.Instance?.PlayCountDownSound();
+    }
+
+    void ShowReady()
+    {
+        if (check!.Ready == shownReady) return;
+        shownReady = check.Ready;
+        readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady}/{check.Players}";
+    }
+
+    void ShowTime(int left)
+    {
+        if (left == shownTime) return;
+        shownTime = left;
+        timeTxt.Text = Numbers.Format(left);
     }
 }

@@ -21,10 +21,10 @@ public sealed unsafe class MessagesGUI : Component
 
     static readonly string[] streaks =
     [
-        EventAnnounceParam.KILLING_SPREE, EventAnnounceParam.DOMINATING, EventAnnounceParam.MEGA_KILL,
-        EventAnnounceParam.UNSTOPPABLE,
-        EventAnnounceParam.WICKED_SICK, EventAnnounceParam.MONSTER_KILL, EventAnnounceParam.GODLIKE,
-        EventAnnounceParam.LEGENDARY,
+        EventAnnounceParam.KILLING_SPREE, EventAnnounceParam.DOMINATING,
+        EventAnnounceParam.MEGA_KILL, EventAnnounceParam.UNSTOPPABLE,
+        EventAnnounceParam.WICKED_SICK, EventAnnounceParam.MONSTER_KILL,
+        EventAnnounceParam.GODLIKE, EventAnnounceParam.LEGENDARY,
     ];
 
     /// <summary>Returns the text of an announcement, or null if it has none.</summary>
@@ -95,8 +95,8 @@ public sealed unsafe class MessagesGUI : Component
     {
         bool isOwn = shown.SameTeam;
         KillingContainer.Look = isOwn ? "KillingContainerSprite" : "KilledContainerSprite";
-        (LeftPortrait.Look, RightPortrait.Look) = (Painted(shown.LeftPortrait, isOwn),
-            Painted(shown.RightPortrait, !isOwn));
+        LeftPortrait.Look = Painted(shown.LeftPortrait, isOwn);
+        RightPortrait.Look = Painted(shown.RightPortrait, !isOwn);
 
         static string Painted(string portrait, bool isOwn) => portrait == Tower && !isOwn ? "tower_foe" : portrait;
     }
@@ -108,8 +108,11 @@ public sealed unsafe class MessagesGUI : Component
         MessageText.Text = MenuManager.Localization(words ?? message.Message);
         float size = words != null ? 1 : .7f;
         KillMessage.Visible = true;
-        App.Tweens.Run(KillMessage, InTime,
-            t => (KillMessage.Alpha, KillMessage.Scale) = (Math.Min(t, 1), size * (1.5f - .5f * t)), Ease.OutBack);
+        App.Tweens.Run(KillMessage, InTime, t =>
+        {
+            KillMessage.Alpha = Math.Min(t, 1);
+            KillMessage.Scale = size * (1.5f - .5f * t);
+        }, Ease.OutBack);
         App.Tweens.Run(KillMessage, OutTime, t => KillMessage.Alpha = 1 - t, wait: InTime + StayTime,
             then: () => KillMessage.Visible = false);
     }

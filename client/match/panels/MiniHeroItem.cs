@@ -22,8 +22,10 @@ public sealed unsafe class MiniHeroItem
     public MiniHeroItem(Node widgets)
     {
         this.widgets = widgets;
-        (deathMask, HealthNode) = (widgets.Find("deathMask"), widgets.Find("HealthNode"));
-        (SkillReadyNode, Raise) = (widgets.Find("SkillReadyNode"), widgets.Find("Raise"));
+        deathMask = widgets.Find("deathMask");
+        HealthNode = widgets.Find("HealthNode");
+        SkillReadyNode = widgets.Find("SkillReadyNode");
+        Raise = widgets.Find("Raise");
         heroIcon = widgets.Find<Widget>("heroIcon");
         HealthBar = widgets.Find<Widget>("HealthBar");
         SkillReadyImage = widgets.Find<Widget>("SkillReadyImage");
@@ -59,8 +61,10 @@ public sealed unsafe class MiniHeroItem
     {
         entityRef = hero;
         heroIcon.Look = "face/" + HeroLooks.FolderOf(hero);
-        (heroIcon.Visible, heroIcon.Flip) = (true, !isOwn);
-        widgets.Find("defaultAvatar").Visible = Raise.Visible = false;
+        heroIcon.Visible = true;
+        heroIcon.Flip = !isOwn;
+        Raise.Visible = false;
+        widgets.Find("defaultAvatar").Visible = false;
         (widgets.Find("SameTeamFrame").Visible, widgets.Find("EmenyTeamFrame").Visible) = (isOwn, !isOwn);
         HealthNode.Visible = SkillReadyNode.Visible = isSeen;
     }
@@ -70,11 +74,11 @@ public sealed unsafe class MiniHeroItem
         ref readonly var unit = ref *hero.CharacterData;
         ref readonly var health = ref unit.BaseStats.Health;
         HealthNode.Visible = !unit.IsDead;
-        HealthBar.Fill = Math.Clamp(Fp.SafeDiv(health.ModifiedValue, health.MaxValue + health.Modifier).ToFloat(), 0,
-            1);
+        float share = Fp.SafeDiv(health.ModifiedValue, health.MaxValue + health.Modifier).ToFloat();
+        HealthBar.Fill = Math.Clamp(share, 0, 1);
         HealthBar.Tint = HealthBar.Fill <= Low ? LowHealthColor : NormalHealthColor;
         var third = hero.Abilities->GetAbility(frame, AbilityType.Skill_3);
-        SkillReadyImage.Tint = unit.InputInfo.Skill3Level > 0 && third != null && third->TimeControl.Time <= 0
-            ? SkillReadyGreen : SkillReadyGrey;
+        bool isReady = unit.InputInfo.Skill3Level > 0 && third != null && third->TimeControl.Time <= 0;
+        SkillReadyImage.Tint = isReady ? SkillReadyGreen : SkillReadyGrey;
     }
 }

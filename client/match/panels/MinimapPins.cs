@@ -26,8 +26,10 @@ public sealed class MinimapPins()
     {
         // The map's pivot is a point of the garden, but its dots are placed from its middle.
         var middle = new Vector2(.5f) - map.Pivot;
-        var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f),
-            Position = map.Position + map.Size * middle, Size = map.Size });
+        var dots = bigMap.Add(new Node
+        {
+            Anchor = map.Anchor, Pivot = new(.5f), Position = map.Position + map.Size * middle, Size = map.Size,
+        });
         dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle, Marks = bigMap });
         foreach (var sample in bigMap.Children.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
         OptionsPanel.ToFront();
@@ -49,7 +51,8 @@ public sealed class MinimapPins()
 
     void OnPointerDown(Vector2 at)
     {
-        (pressed, choice) = (at, 0);
+        pressed = at;
+        choice = 0;
         var room = OptionsPanel.Parent!;
         OptionsPanel.Anchor = Vector2.Zero;
         OptionsPanel.Pivot = new(.5f);
@@ -60,7 +63,8 @@ public sealed class MinimapPins()
 
     void OnDrag(Vector2 at)
     {
-        choice = pressed.Y - at.Y > ActiveThreshold ? 1 : at.Y - pressed.Y > ActiveThreshold ? -1 : 0;
+        float pull = pressed.Y - at.Y;
+        choice = Math.Abs(pull) > ActiveThreshold ? Math.Sign(pull) : 0;
         (AttackLabel.Visible, DefendLabel.Visible) = (choice == 1, choice == -1);
     }
 
@@ -69,9 +73,9 @@ public sealed class MinimapPins()
         OptionsPanel.Visible = false;
         if (!isLifted || choice == 0) return;
         var at = ToGarden(pressed);
-        MatchSimulation.Send(new PinnedMessage
-            { Position = new((Fp)(double)at.X, (Fp)(double)at.Y), Type = choice < 0
-                ? PinedMessageType.Defend : PinedMessageType.Attack });
+        var position = new FpVec2((Fp)(double)at.X, (Fp)(double)at.Y);
+        var type = choice < 0 ? PinedMessageType.Defend : PinedMessageType.Attack;
+        MatchSimulation.Send(new PinnedMessage { Position = position, Type = type });
         Close();
     }
 

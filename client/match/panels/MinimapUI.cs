@@ -34,9 +34,11 @@ public sealed class MinimapUI : Component
 
     protected override void OnCreate()
     {
-        (MapImage, Cells) = (Node.FindOrNull("MapImage") as Widget, Node.FindOrNull("Cells") as Widget);
+        MapImage = Node.FindOrNull("MapImage") as Widget;
+        Cells = Node.FindOrNull("Cells") as Widget;
         Marks ??= Node;
-        (leftPalace, rightPalace) = (Marks.Find<Widget>("leftPalace"), Marks.Find<Widget>("rightPalace"));
+        leftPalace = Marks.Find<Widget>("leftPalace");
+        rightPalace = Marks.Find<Widget>("rightPalace");
         foreach (string sample in (string[])["HeroDotPrefab", "heroMark", "AttackPinPrefab", "DefendPinPrefab"])
             foreach (var widget in Node.FindAll<Widget>(sample)) widget.Destroy();
         MatchSimulation.Session!.Events.Subscribe<EventPin>(this, e => OnPin(e));
@@ -49,8 +51,8 @@ public sealed class MinimapUI : Component
     /// <summary>Converts a point of the garden into a position on the map, relative to its middle.</summary>
     public Vector2 ToMap(FpVec2 at)
     {
-        var point = new Vector2(at.X.ToFloat() - Sheet.Centre.X, Sheet.Centre.Y - at.Y.ToFloat()) * Sheet.Scale
-            + Offset;
+        var fromCentre = new Vector2(at.X.ToFloat() - Sheet.Centre.X, Sheet.Centre.Y - at.Y.ToFloat());
+        var point = fromCentre * Sheet.Scale + Offset;
         return IsMirrored ? point with { X = -point.X } : point;
     }
 
@@ -58,8 +60,9 @@ public sealed class MinimapUI : Component
     {
         if (ForOfWar.Instance is not { } fog || MatchSimulation.Verified is not { } frame) return;
         if (Cells?.Mask is { } mask) ShowCells(fog, mask);
-        var (own, foe) = (UISettings.Default.HeroFriendTeamHealthColor, UISettings.Default.HeroEnemyTeamHealthColor);
-        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored ? (own, foe) : (foe, own);
+        var own = UISettings.Default.HeroFriendTeamHealthColor;
+        var other = UISettings.Default.HeroEnemyTeamHealthColor;
+        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored ? (own, other) : (other, own);
         UpdateDot(frame, fog);
         UpdateActiveState(frame);
     }
@@ -83,18 +86,22 @@ public sealed class MinimapUI : Component
         foreach (var hero in frame.With<Transform2D, PlayerData, CharacterData>())
         {
             if (heroes == heroDots.Count) heroDots.Add(Put(screen, this.dot));
-            var dot = heroDots[heroes++];
+            var dot = heroDots[heroes];
+            heroes++;
             ref readonly var unit = ref frame.Get<CharacterData>(hero);
             var at = frame.Get<Transform2D>(hero).Position;
-            var colours = UISettings.Default;
-            dot.Tint = hero == fog.localHero ? colours.LocalPlayerHealthColor
-                : unit.TeamID == fog.teamID ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor;
+            dot.Tint = hero == fog.localHero ? UISettings.Default.LocalPlayerHealthColor
+                : ColourOf(isOwn: unit.TeamID == fog.teamID);
             dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
             dot.Position = ToMap(at);
         }
         // In practice, one hero can replace another.
         for (; heroes < heroDots.Count; heroes++) heroDots[heroes].Visible = false;
     }
+
+    /// <summary>Returns the colour of the viewer's own team, or of the other one.</summary>
+    static Color ColourOf(bool isOwn) =>
+        isOwn ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor;
 
     void UpdateActiveState(Frame frame)
     {
@@ -112,15 +119,16 @@ public sealed class MinimapUI : Component
 
     void OnPin(in EventPin e)
     {
-        if (e.TeamID != ForOfWar.Instance?.teamID || e.Type is not (PinedMessageType.Attack or PinedMessageType.Defend))
-            return;
-        ShowPin(e.Type == PinedMessageType.Attack ? "attackPin" : "defendPin", e.Position);
+        if (e.TeamID != ForOfWar.Instance?.teamID) return;
+        if (e.Type == PinedMessageType.Attack) ShowPin("attackPin", e.Position);
+        else if (e.Type == PinedMessageType.Defend) ShowPin("defendPin", e.Position);
     }
 
     public void ShowPin(string look, FpVec2 at)
     {
         var pin = Put("hud", look);
-        (pin.Pivot, pin.Position) = (new(.5f, 1), ToMap(at));
+        pin.Pivot = new(.5f, 1);
+        pin.Position = ToMap(at);
         pin.Find("warning").Attach(new WarningPin());
         App.Scheduler.After(pin, PinTime, pin.Destroy);
     }

@@ -13,18 +13,19 @@ public sealed class PalaceAlarm : Component
 
     protected override void OnUpdate(float time)
     {
-        if (MatchSimulation.IsWatching || MatchSimulation.Verified is not { } frame
-            || frame.Global.Status != GamePlayStatus.Game) return;
+        if (MatchSimulation.IsWatching || MatchSimulation.Verified is not { } frame) return;
+        if (frame.Global.Status != GamePlayStatus.Game) return;
         int team = GameManager.GetLocalEntityTeamID();
         foreach (var building in frame.With<TowerData, CharacterData, Transform2D>())
         {
             if (frame.Get<CharacterData>(building) is not { Type: UnitType.Base } palace || palace.TeamID != team)
                 continue;
-            if (!lastBlow.DetectChange(palace.InjuredFrame) || App.Time < quietUntil) continue;
+            bool isHit = lastBlow.DetectChange(palace.InjuredFrame);
+            if (!isHit || App.Time < quietUntil) continue;
             quietUntil = App.Time + Pause;
             Node.GetComponent<SignalView>()?.ShowQuickMessage("mark_palace", MenuManager.Localization("我方宫殿正被攻击"));
-            Node.Find("minimap").GetComponent<MinimapUI>()?.ShowPin("defendPin",
-                frame.Get<Transform2D>(building).Position);
+            var position = frame.Get<Transform2D>(building).Position;
+            Node.Find("minimap").GetComponent<MinimapUI>()?.ShowPin("defendPin", position);
         }
     }
 }

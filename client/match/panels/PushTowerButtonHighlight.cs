@@ -14,8 +14,8 @@ public sealed class PushTowerButtonHighlight : Component
         glow = Node.Find("PushTowerButtonHighlight");
         MatchSimulation.Session!.Events.Subscribe<EventShowPushTowerButtonHighlight>(this, e =>
         {
-            if (e.IsShow) (tower, glow.Visible) = (e.Tower, true);
-            else if (e.Tower == tower) glow.Visible = false;
+            if (e.IsShow) tower = e.Tower;
+            if (e.Tower == tower) glow.Visible = e.IsShow;
         });
     }
 

@@ -12,22 +12,29 @@ static class SkillTexts
     public static string Describe(SkillInfo skill, in CharacterStats stats, int level)
     {
         int number = skill.NumberFor(stats, level);
-        return MenuManager.Localization(skill.Name + "描述").Replace("{0}",
-            number == 0 ? "" : $"<color=#FFE27A>{number}</color>");
+        string shown = number == 0 ? "" : $"<color=#FFE27A>{number}</color>";
+        return MenuManager.Localization(skill.Name + "描述").Replace("{0}", shown);
     }
 
     /// <summary>Returns the name of a skill, and the level to which its number applies.</summary>
-    public static string Name(SkillInfo skill, int level) =>
-        MenuManager.Localization(skill.Name)
-            + (level > 0 ? $" <size=24><color=#CFC6E8>{Numbers.Level(level)}</color></size>" : "");
+    public static string Name(SkillInfo skill, int level)
+    {
+        string name = MenuManager.Localization(skill.Name);
+        return level > 0 ? $"{name} <size=24><color=#CFC6E8>{Numbers.Level(level)}</color></size>" : name;
+    }
 
     /// <summary>Returns the attributes with which a hero begins a match. Texts outside matches use them.</summary>
-    public static unsafe CharacterStats AtStart(HeroInfo hero) =>
-        GameData.Content.Assets.Find(hero.Prototype) is { } prototype ? prototype.Find<CharacterData>()->BaseStats
-            : default;
+    public static unsafe CharacterStats AtStart(HeroInfo hero)
+    {
+        var prototype = GameData.Content.Assets.Find(hero.Prototype);
+        return prototype != null ? prototype.Find<CharacterData>()->BaseStats : default;
+    }
 
     public static int LevelOf(in CharacterData unit, int skill) => skill switch
     {
-        0 => unit.InputInfo.Skill1Level, 1 => unit.InputInfo.Skill2Level, 2 => unit.InputInfo.Skill3Level, _ => 0,
+        0 => unit.InputInfo.Skill1Level,
+        1 => unit.InputInfo.Skill2Level,
+        2 => unit.InputInfo.Skill3Level,
+        _ => 0,
     };
 }

@@ -33,7 +33,8 @@ public sealed class StartCountdown(World world) : Component
         cat?.Player!.Update(time);
         int left = LobbySystem.PrepareTime - (int)global.GameTime;
         if (!panel.Visible || left == shown || left <= 0) return;
-        seconds.Text = Numbers.Format(shown = left);
+        shown = left;
+        seconds.Text = Numbers.Format(left);
         App.Tweens.Run(seconds, .35f, t => seconds.Scale = 1.6f - .6f * t, Ease.OutBack);
         GUISoundManager.Instance?.PlayCountDownSound();
         if (left == 1) cat?.Player!.Play("cheers", loops: true);
@@ -49,10 +50,13 @@ public sealed class StartCountdown(World world) : Component
         for (int other = 0; other < slot; other++)
             if (frame.GetPlayerData(other) is { } mate && mate.TeamID == player.TeamID) seat++;
         var place = frame.LanePaths.GetHeroSpawnPoint(player.TeamID, seat);
-        var view = cat = world.Add(new EntityView(EntityRef.None, null)
-            { Player = new(App.PuppetFiles.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()),
-                FaceRight = player.TeamID == 0 });
+        var view = world.Add(new EntityView(EntityRef.None, null)
+        {
+            Player = new(App.PuppetFiles.Get("puppets/" + look)),
+            Ground = new(place.X.ToFloat(), place.Y.ToFloat()), FaceRight = player.TeamID == 0,
+        });
         App.Tweens.Run(view, EntityView.ArrivalTime, t => view.Arrived = t, Ease.OutBack);
+        cat = view;
     }
 
     /// <summary>Removes the picture when the hero has appeared.</summary>
@@ -64,9 +68,9 @@ public sealed class StartCountdown(World world) : Component
 
     void LookAtStart(Frame frame)
     {
-        if (MatchSimulation.Session!.LocalSlots is not [var own, ..]
-            || frame.GetPlayerData(own) is not { TeamID: var team } player) return;
-        if (cat == null && panel.Visible) ShowHeroPreview(frame, own, player);
+        if (MatchSimulation.Session!.LocalSlots is not [var slot, ..]) return;
+        if (frame.GetPlayerData(slot) is not { TeamID: var team } player) return;
+        if (cat == null && panel.Visible) ShowHeroPreview(frame, slot, player);
         world.IsMirrored = team == 1;
         ForOfWar.Instance!.teamID = team;
         var start = frame.LanePaths.GetHeroSpawnPoint(team, 0);

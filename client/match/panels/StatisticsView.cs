@@ -38,12 +38,14 @@ public sealed unsafe class StatisticsView()
         miniHeroUI = Node.Find("miniHeroUI");
         miniHeroItems = [.. Enumerable.Range(0, Side * 2).Select(i => new MiniHeroItem(Node.Find("miniHero" + i)))];
         Node.Find<Widget>("statisticsBtn").Clicked += OnChangeActive;
-        (totalKillBlue, totalKillRed) = (new(killsBlue), new(killsRed));
+        totalKillBlue = new(killsBlue);
+        totalKillRed = new(killsRed);
         pool.Visible = MatchSimulation.ModeType == MatchModeType.LadderMatching;
         toggles = Pages(Widgets, 0);
         heroContent = AddTo(Scene, new CharacterInfoUI());
         Pages(heroContent.Widgets, HeroPage);
-        (recordContent, attributeContent) = (PageOf(records), PageOf(attributes));
+        recordContent = PageOf(records);
+        attributeContent = PageOf(attributes);
     }
 
     public void Init()
@@ -58,9 +60,11 @@ public sealed unsafe class StatisticsView()
         foreach (var hero in GameManager.Heroes)
         {
             bool isOwn = frame.Get<CharacterData>(hero).TeamID == localTeamID;
-            var place = isOwn ? new Vector2(0, own++) : new Vector2(1, other++);
+            var place = isOwn ? new Vector2(0, own) : new Vector2(1, other);
             recordItems.Add(new(Put("line", recordContent, place * records.Step)));
             attributeItems.Add(new(Put("strength", attributeContent, place * attributes.Step)));
+            if (isOwn) own++;
+            else other++;
         }
         firstOwn = Math.Max(0, Side - own);
         for (int i = 0; i < miniHeroItems.Length; i++) miniHeroItems[i].IsUsed = i >= firstOwn && i < Side + other;
@@ -76,8 +80,11 @@ public sealed unsafe class StatisticsView()
     /// </summary>
     static Node PageOf(ScrollList rows)
     {
-        var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, Position = rows.Position,
-            Size = rows.Size, Visible = rows.Visible });
+        var page = rows.Parent!.Add(new Node
+        {
+            Anchor = rows.Anchor, Pivot = rows.Pivot, Position = rows.Position, Size = rows.Size,
+            Visible = rows.Visible,
+        });
         rows.Destroy();
         return page;
     }
@@ -93,8 +100,9 @@ public sealed unsafe class StatisticsView()
 
     Tabs Pages(Node panel, int first)
     {
-        var tabs = new Tabs([panel.Find<Widget>("record"), panel.Find<Widget>("attribute"), panel.Find<Widget>("hero")],
-            first);
+        Widget[] buttons =
+            [panel.Find<Widget>("record"), panel.Find<Widget>("attribute"), panel.Find<Widget>("hero")];
+        var tabs = new Tabs(buttons, first);
         tabs.Changed += value =>
         {
             tabs.Choose(first, silent: true);
@@ -133,8 +141,9 @@ public sealed unsafe class StatisticsView()
     protected override void OnUpdate(float time)
     {
         if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
-        // The viewer has switched teams, or the match runs from its start again and has no heroes yet.
-        if ((localTeamID, recordItems.Count) != (GameManager.GetLocalEntityTeamID(), GameManager.Heroes.Count)) Init();
+        bool hasSwitchedTeam = localTeamID != GameManager.GetLocalEntityTeamID();
+        // If the match runs from its start again, it has no heroes yet.
+        if (hasSwitchedTeam || recordItems.Count != GameManager.Heroes.Count) Init();
         if (IsOpen) UpdateStatisticsInfo(frame);
     }
 
@@ -147,24 +156,32 @@ public sealed unsafe class StatisticsView()
             recordItems[i].SetInfo(frame, localTeamID, hero);
             attributeItems[i].SetInfo(frame, localTeamID, hero);
         }
-        var coins = (GetTotalCoin(localTeamID), GetTotalCoin(localTeamID == 0 ? 1 : 0));
-        if (coins != shownCoins) (shownCoins, totalCoinBlue.Text, totalCoinRed.Text) =
-            (coins, Thousands(coins.Item1), Thousands(coins.Item2));
+        ShowCoins(GetTotalCoin(localTeamID), GetTotalCoin(localTeamID == 0 ? 1 : 0));
         if (pool.Visible) ShowPot(frame);
         ref var scores = ref frame.Global.TeamScores;
         totalKillBlue.Show(scores[localTeamID == 0 ? 0 : 1].HeroKills);
         totalKillRed.Show(scores[localTeamID == 0 ? 1 : 0].HeroKills);
     }
 
+    void ShowCoins(int blue, int red)
+    {
+        if (shownCoins == (blue, red)) return;
+        shownCoins = (blue, red);
+        totalCoinBlue.Text = Thousands(blue);
+        totalCoinRed.Text = Thousands(red);
+    }
+
     static string Thousands(int coins) => Numbers.FormatDecimal(coins / 1000f, "0.0") + "k";
 
     public int GetTotalCoin(int team)
     {
+        if (MatchSimulation.Verified is not { } frame) return 0;
         int sum = 0;
-        if (MatchSimulation.Verified is { } frame)
-            foreach (var hero in GameManager.Heroes)
-                if (frame.Find<CharacterData>(hero) is var unit && unit != null && unit->TeamID == team)
-                    sum += (int)unit->TotalCoins;
+        foreach (var hero in GameManager.Heroes)
+        {
+            var unit = frame.Find<CharacterData>(hero);
+            if (unit != null && unit->TeamID == team) sum += (int)unit->TotalCoins;
+        }
         return sum;
     }
 
@@ -172,21 +189,29 @@ public sealed unsafe class StatisticsView()
     {
         int pot = 0;
         foreach (var hero in GameManager.Heroes)
-            if (frame.Find<PlayerData>(hero) is var player && player != null)
-                pot += HeroResult.HouseStake + (int)player->RaiseCount;
-        if (pot != shownPot) totalPrizePool.Text = Numbers.Format(shownPot = pot);
+        {
+            var player = frame.Find<PlayerData>(hero);
+            if (player != null) pot += HeroResult.HouseStake + (int)player->RaiseCount;
+        }
+        if (pot == shownPot) return;
+        shownPot = pot;
+        totalPrizePool.Text = Numbers.Format(pot);
     }
 
     /// <summary>Updates the portraits: the viewer's team on the left, the opponents on the right.</summary>
     public void SetMiniHeroItemInfo()
     {
         if (MatchSimulation.Verified is not { } frame) return;
-        int team = GameManager.GetLocalEntityTeamID(), own = firstOwn, other = Side;
+        int team = GameManager.GetLocalEntityTeamID();
+        int own = firstOwn, other = Side;
         foreach (var entity in GameManager.Heroes)
         {
             var hero = CharacterProxy.Resolve(frame, entity);
             if (hero.CharacterData == null) continue;
-            int place = hero.CharacterData->TeamID == team ? own++ : other++;
+            bool isOwn = hero.CharacterData->TeamID == team;
+            int place = isOwn ? own : other;
+            if (isOwn) own++;
+            else other++;
             if (own <= Side && other <= Side * 2) miniHeroItems[place].SetInfo(frame, hero, team);
         }
     }

@@ -30,9 +30,11 @@ public sealed unsafe class TeamUI : Component
     protected override void OnCreate()
     {
         NumberLabel Number(string id, string unit = "") => new(Node.Find<Widget>(id), unit);
-        (ScoreUITeamA, ScoreUITeamB) = (Number("ScoreUITeamA"), Number("ScoreUITeamB"));
-        (PlayerKillScore, PlayerDeathScore, PlayerAssistScore) = (Number("PlayerKillScore"), Number("PlayerDeathScore"),
-            Number("PlayerAssistScore"));
+        ScoreUITeamA = Number("ScoreUITeamA");
+        ScoreUITeamB = Number("ScoreUITeamB");
+        PlayerKillScore = Number("PlayerKillScore");
+        PlayerDeathScore = Number("PlayerDeathScore");
+        PlayerAssistScore = Number("PlayerAssistScore");
         PingText = Number("PingText", "ms");
         TimeUI = Node.Find<Widget>("TimeUI");
         FpsText = Node.Find<Widget>("FpsText");
@@ -84,7 +86,8 @@ public sealed unsafe class TeamUI : Component
         interval = frame.Tick / RefreshTicks;
         int fps = (int)Math.Clamp(MathF.Round(framesAccumulated / framesDrawnInTheInterval), 0, 60);
         framesAccumulated = framesDrawnInTheInterval = 0;
-        if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Format(currentFPS = fps);
+        if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Format(fps);
+        currentFPS = fps;
         ShowPing(Math.Min(MatchSimulation.Session!.Ping, MostPing));
     }
 
@@ -92,12 +95,18 @@ public sealed unsafe class TeamUI : Component
     {
         if (isAway) PingText.Clear();
         else PingText.Show(ping);
-        var state = isAway ? WifiState.Red : ping < YellowFrom ? WifiState.Green
-            : ping < RedFrom ? WifiState.Yellow : WifiState.Red;
+        var state = ping switch
+        {
+            _ when isAway => WifiState.Red,
+            < YellowFrom => WifiState.Green,
+            < RedFrom => WifiState.Yellow,
+            _ => WifiState.Red,
+        };
         if (state == wifiState) return;
         wifiState = state;
-        (WifiIcon.Look, var colour) = signals[(int)state];
-        PingText.Label.Style = PingText.Label.Style with { Colour = colour };
+        var signal = signals[(int)state];
+        WifiIcon.Look = signal.Icon;
+        PingText.Label.Style = PingText.Label.Style with { Colour = signal.Colour };
     }
 
     void UpdateFinalScores(Frame frame)

@@ -1,3 +1,5 @@
+using Velmora.Client.Lobby;
+
 namespace Velmora.Client.Match;
 
 /// <summary>
@@ -13,14 +15,17 @@ static class CashFinishItem
     {
         row.Visible = hero != null;
         if (hero == null) return;
-        bool isBest = scores.IsBest(hero), hasWon = hero.Team == scores.WinTeam;
-        row.Find("ownerBg").Visible = hero == scores.LocalHero;
-        row.Find<Widget>("side").Look = FinishRow.SideOf(hero.Team == scores.LocalHero?.Team);
+        bool isOwn = hero == scores.LocalHero;
+        bool isOwnTeam = hero.Team == scores.LocalHero?.Team;
+        bool isBest = scores.IsBest(hero);
+        bool hasWon = hero.Team == scores.WinTeam;
+        row.Find("ownerBg").Visible = isOwn;
+        row.Find<Widget>("side").Look = FinishRow.SideOf(isOwnTeam);
         row.Find<Widget>("portraitImg").Look = "bust/" + HeroLooks.FindDrawing(hero.Worn);
-        row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.LocalHero,
-            hero.Team == scores.LocalHero?.Team);
+        row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, isOwn, isOwnTeam);
         var medal = row.Find<Widget>("mvp");
-        (medal.Visible, medal.Look) = (isBest, hasWon ? "best" : "best_lost");
+        medal.Visible = isBest;
+        medal.Look = hasWon ? "best" : "best_lost";
         int climbs = scores.IsScoreImpunity(hero) ? 0 : scores.GetLadderChange(hero);
         row.Find<Widget>("ladderPointsTxt").Text =
             $"{GetLadderScore(hero.UserId)} <color={(climbs < 0 ? Down : Up)}>({Signed(climbs)})</color>";
@@ -37,10 +42,9 @@ static class CashFinishItem
     static string Signed(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
 
     /// <summary>
-    /// Returns the score that the player reported to the room. Players who have left it are shown with the score that
-    /// everybody starts with.
+    /// Returns the score with which the player came to the match. If it isn't known, it is the one that everybody starts
+    /// with.
     /// </summary>
     static int GetLadderScore(string userId) =>
-        MenuManager.Room?.FindPlayer(userId)?.Properties.Get(PlayerProperties.LadderScore, TapLeaderboard.FirstScore)
-            ?? TapLeaderboard.FirstScore;
+        GameLobby.Instance.MatchEntry.LadderScores.GetValueOrDefault(userId, TapLeaderboard.FirstScore);
 }

@@ -4,7 +4,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What the player gets for the match, in a row below the heroes. Rewards that the match doesn't give are left out.
+/// The player's rewards for the match, in a row below the heroes. Kinds that the match doesn't give are left out.
 /// </summary>
 public sealed class CoinAndExpView
 {
@@ -16,7 +16,9 @@ public sealed class CoinAndExpView
 
     public CoinAndExpView(Widget panel, MatchEnd end)
     {
-        (this.panel, this.end, panel.Visible) = (panel, end, false);
+        this.panel = panel;
+        this.end = end;
+        panel.Visible = false;
         Fill();
         end.Corrected += () =>
         {
@@ -31,20 +33,21 @@ public sealed class CoinAndExpView
         lines.Clear();
         var gains = end.Rewards;
         // Players who were away still get keys.
-        bool wasAway = gains.HasLeft
-            || gains is { Coin: 0, Xp: null } && end.Scores is { LocalHero: { } own } scores
-                && RewardCalculator.ForfeitsReward(scores.Seconds, own.Did.HangUpTime);
+        bool getsOnlyKeys = gains is { Coin: 0, Xp: null };
+        bool wasIdle = end.Scores is { LocalHero: { } own } scores
+            && RewardCalculator.ForfeitsReward(scores.Seconds, own.Did.HangUpTime);
         bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
-        Line("coin", "coinTxt", gains is { Coin: 0, Xp: null } || wasShort ? null : gains.Coin);
-        Say("away", wasAway);
+        Line("coin", "coinTxt", getsOnlyKeys || wasShort ? null : gains.Coin);
+        Say("away", gains.HasLeft || getsOnlyKeys && wasIdle);
         Say("lost", end.CountsForNobody);
         Say("short", wasShort);
         Line("XpValue", "xpValueTxt", wasShort ? null : gains.Xp);
         Line("keyObj", "keyCountTxt", gains.Keys);
         Line("cash", "cashTxt", wasShort ? null : gains.Cash);
         Line("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);
-        float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1), at = -width / 2;
+        float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1);
         panel.Size.X = width + 2 * Edge;
+        float at = -width / 2;
         foreach (var line in lines)
         {
             line.Anchor = new(.5f, line.Anchor.Y);
@@ -56,7 +59,9 @@ public sealed class CoinAndExpView
 
     void Say(string id, bool isSo)
     {
-        if (panel.Find(id).Visible = isSo) lines.Add(panel.Find(id));
+        var line = panel.Find(id);
+        line.Visible = isSo;
+        if (isSo) lines.Add(line);
     }
 
     void Line(string id, string label, int? amount, bool plainZero = false)
@@ -65,8 +70,8 @@ public sealed class CoinAndExpView
         line.Visible = amount != null;
         if (amount is not { } given) return;
         lines.Add(line);
-        line.Find<Widget>(label).Text = (given > 0 || given == 0 && !plainZero ? "+" : "")
-            + given.ToString(CultureInfo.InvariantCulture);
+        string sign = given > 0 || given == 0 && !plainZero ? "+" : "";
+        line.Find<Widget>(label).Text = sign + given.ToString(CultureInfo.InvariantCulture);
     }
 
     public void Show(App app)
@@ -76,8 +81,11 @@ public sealed class CoinAndExpView
         {
             var line = lines[i];
             line.Alpha = 0;
-            app.Tweens.Run(line, Popping, t => (line.Alpha, line.Scale) = (Math.Min(t, 1), .5f + .5f * t), Ease.OutBack,
-                wait: OneAfterTheOther * (i + 1));
+            app.Tweens.Run(line, Popping, t =>
+            {
+                line.Alpha = Math.Min(t, 1);
+                line.Scale = .5f + .5f * t;
+            }, Ease.OutBack, wait: OneAfterTheOther * (i + 1));
         }
         if (end.Rewards.Coin is > 0) Count(app, panel.Find<Widget>("coinTxt"));
     }
@@ -86,7 +94,10 @@ public sealed class CoinAndExpView
     void Count(App app, Widget coins)
     {
         GUISoundManager.Instance?.PlayCoinsCountedSound();
-        app.Tweens.Run(coins, Counting, t => coins.Text =
-            "+" + ((int)MathF.Round((end.Rewards.Coin ?? 0) * t)).ToString(CultureInfo.InvariantCulture));
+        app.Tweens.Run(coins, Counting, t =>
+        {
+            int counted = (int)MathF.Round((end.Rewards.Coin ?? 0) * t);
+            coins.Text = "+" + counted.ToString(CultureInfo.InvariantCulture);
+        });
     }
 }

@@ -22,10 +22,7 @@ public sealed class FinalStatisticsManager : Component
         IdAttribute.Bind(this, Node);
         foreach (var part in banners.Select(Node.Find).Concat(StarsA).Concat(StarsB).Append(BG).Append(Teams))
             part.Visible = false;
-        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e =>
-            Show((GameManager.GetLocalEntityTeamID() == e.VictoriousTeam ? "Team{0}Victory"
-                : "Team{0}Defeat").Replace("{0}",
-                e.VictoriousTeam == 0 ? "A" : "B")));
+        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => ShowWinner(e.VictoriousTeam));
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
@@ -33,6 +30,13 @@ public sealed class FinalStatisticsManager : Component
     protected override void OnUpdate(float time)
     {
         if (App.Keys.IsPressed(Key.Space)) Show(banners);
+    }
+
+    void ShowWinner(int team)
+    {
+        string side = team == 0 ? "A" : "B";
+        string result = team == GameManager.GetLocalEntityTeamID() ? "Victory" : "Defeat";
+        Show($"Team{side}{result}");
     }
 
     void Show(params string[] shown)
@@ -48,10 +52,13 @@ public sealed class FinalStatisticsManager : Component
         var star = StarsA[0];
         foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
         {
-            int team = frame.Get<CharacterData>(hero).TeamID, place = places[team]++;
+            int team = frame.Get<CharacterData>(hero).TeamID;
+            int place = places[team];
+            places[team]++;
             ref readonly var score = ref frame.Get<Score>(hero);
             string side = team == 0 ? "A" : "B";
-            Cell("name").Text = frame.GetPlayerData(frame.Get<PlayerData>(hero).Player.Slot) is { } player
+            int slot = frame.Get<PlayerData>(hero).Player.Slot;
+            Cell("name").Text = frame.GetPlayerData(slot) is { } player
                 ? PlayerText.ToSingleLine(player.Nickname ?? "") : "Bot";
             Cell("kills").Text = Numbers.Format(score.HeroKills);
             Cell("assists").Text = Numbers.Format(score.HeroAssists);

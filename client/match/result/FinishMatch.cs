@@ -18,9 +18,13 @@ public sealed partial class FinishView
     /// <summary>When it is opened without a result, shows the current state of the match.</summary>
     public override void Open()
     {
-        if (end != null || rows[0].Line != null || MatchSimulation.Verified is not { } frame) base.Open();
-        else Show(new MatchEnd(MatchScores.Of(frame, winTeam: -1, GameManager.GetLocalPlayer()), isWatching: true,
-            App.Preferences));
+        if (end != null || rows[0].Line != null || MatchSimulation.Verified is not { } frame)
+        {
+            base.Open();
+            return;
+        }
+        var scores = MatchScores.Of(frame, winTeam: -1, GameManager.GetLocalPlayer());
+        Show(new MatchEnd(scores, isWatching: true, App.Preferences));
     }
 
     public void Show(MatchEnd end)
@@ -34,8 +38,8 @@ public sealed partial class FinishView
         if (!accusationBtnBtn.Visible) addFriendSwitch.Position = accusationBtnBtn.Position;
         overviewBtn.Visible = dataviewBtn.Visible = true;
         Show(sheet);
-        if (!end.IsWatching && scores.IsWin && UserManager.Instance.totalField > MatchesBeforeOpinion
-            && scores.GetLocalScoreRanking() == 1 && scores.GetLocalScore() > Triumph)
+        if (end.IsWatching || !scores.IsWin || UserManager.Instance.totalField <= MatchesBeforeOpinion) return;
+        if (scores.GetLocalScoreRanking() == 1 && scores.GetLocalScore() > Triumph)
             ReviewPrompt.Store.CountPositiveEvent();
     }
 
@@ -60,29 +64,35 @@ public sealed partial class FinishView
         foreach (var button in (Widget[])[backLobbyBtn, backRoomBtn, continueBtn])
             button.Visible = shown.Contains(button);
         for (int i = 0; i < shown.Length; i++) shown[i].Position.X = step * (i - (shown.Length - 1) / 2f);
-        (shown[^1].Look, shown[^1].Style) = (continueBtn.Look, continueBtn.Style);
-        CloseButton = shown[^1];
+        var last = shown[^1];
+        last.Look = continueBtn.Look;
+        last.Style = continueBtn.Style;
+        CloseButton = last;
     }
 
     static ResultSheet SheetOf(MatchEnd end)
     {
         var scores = end.Scores;
         int own = scores.LocalHero?.Team ?? 0;
-        var lines = scores.Heroes.ToLookup(hero => hero.Team == own,
-            hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.LocalHero, hero.Team == own,
-                hero.Team == scores.WinTeam)
-        {
-            Look = HeroLooks.FindDrawing(hero.Worn) ?? "",
-            IsStranger = !end.IsWatching && hero != scores.LocalHero && hero.UserId != LobbySystem.BotUserId
-                && !IsFriend(hero.UserId),
-            IsReportable = hero != scores.LocalHero,
-            Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null
-        });
+        var lines = scores.Heroes.ToLookup(hero => hero.Team == own, LineOf);
         // Replays don't store when the match was played.
         string begun = MatchSimulation.Mode == RunMode.Replay ? ""
             : end.StartTime.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
         return new(scores.IsWin, Numbers.Format(scores.Kills[own]), Numbers.Format(scores.Kills[1 - own]), begun,
             DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
+
+        ResultLine LineOf(HeroResult hero)
+        {
+            bool isLocal = hero == scores.LocalHero;
+            bool isOtherPlayer = !isLocal && hero.UserId != LobbySystem.BotUserId;
+            return new(scores.GetPlayerInfo(hero), isLocal, hero.Team == own, hero.Team == scores.WinTeam)
+            {
+                Look = HeroLooks.FindDrawing(hero.Worn) ?? "",
+                IsStranger = !end.IsWatching && isOtherPlayer && !IsFriend(hero.UserId),
+                IsReportable = !isLocal,
+                Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null,
+            };
+        }
     }
 
     // ---- stakes of a ladder match
@@ -94,14 +104,14 @@ public sealed partial class FinishView
         continueBtn.Clicked += next;
         Arrange(continueBtn);
         cashview.Visible = true;
-        foreach (var other in (Node[])[finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn,
-            addFriendSwitch]) other.Visible = false;
+        Node[] others = [finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch];
+        foreach (var other in others) other.Visible = false;
         int own = scores.LocalHero?.Team ?? 0;
         for (int side = 0; side < 2; side++)
         {
             var team = scores.Team(side == 0 ? own : 1 - own).ToArray();
-            for (int i = 0; i < Side; i++) CashFinishItem.Show(cashview.Children[side * Side + i], scores,
-                i < team.Length ? team[i] : null);
+            for (int i = 0; i < Side; i++)
+                CashFinishItem.Show(cashview.Children[side * Side + i], scores, team.ElementAtOrDefault(i));
         }
         base.Open();
     }
@@ -112,7 +122,8 @@ public sealed partial class FinishView
     {
         if (end == null) return;
         var dialog = GetOrCreate<AccusationView>(Scene);
-        dialog.Show($"{MenuManager.Localization("举报")}{LocalizationUtil.Colon}{PlayerText.ToSingleLine(line.Player.userName)}", () =>
+        string name = PlayerText.ToSingleLine(line.Player.userName);
+        dialog.Show($"{MenuManager.Localization("举报")}{LocalizationUtil.Colon}{name}", () =>
         {
             end.ReportPlayer(line.Player.userId, [.. dialog.indexs], dialog.Explanation);
             dialog.Close();

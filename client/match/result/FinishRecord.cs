@@ -19,37 +19,39 @@ public sealed partial class FinishView
     /// <returns>false if there is nothing to show, and the view stays closed</returns>
     public bool Show(string userId, Row record, Row finished)
     {
-        var (own, match) = (record.As<MatchHistoryEntry>(), finished.As<MatchHistoryDetails>());
-        var (teamA, teamB) = (PlayerInfo.Split(match.TeamA), PlayerInfo.Split(match.TeamB));
-        int seconds = match.gameDuration, winner = match.winTeam;
-        if (seconds <= 0 || teamA.Count + teamB.Count == 0) return false;
+        var own = record.As<MatchHistoryEntry>();
+        var match = finished.As<MatchHistoryDetails>();
+        var teamA = PlayerInfo.Split(match.TeamA);
+        var teamB = PlayerInfo.Split(match.TeamB);
+        if (match.gameDuration <= 0 || teamA.Count + teamB.Count == 0) return false;
         bool isTeamB = own.teamId == 1;
         string[] kills = match.totalScore.Split('/');
-        ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, winner == 0))],
-            b = [.. teamB.Select(player => LineOf(player, isTeamB, winner == 1))];
+        ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, match.winTeam == 0))];
+        ResultLine[] b = [.. teamB.Select(player => LineOf(player, isTeamB, match.winTeam == 1))];
         string mode = MatchRows.GetGameMode(own.type);
+        string duration = DateTimeUtil.FormatTimeForSeconds(match.gameDuration);
         string time = DateTimeUtil.Local(finished.UpdatedAt).ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
-        var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1),
-            $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
+        var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1), $"{mode}  {duration}", time, a, b);
+        if (isTeamB) sheet = sheet with { KillsLeft = Kills(1), KillsRight = Kills(0), Left = b, Right = a };
         if (!isRecord) Settle();
         isForeign = userId != UserManager.Instance.ObjectId;
         // Old rows only have the data of the first page.
         dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];
         Turn(isData: false);
         Turn(FinishAction.None);
-        Show(isTeamB ? sheet with { KillsLeft = sheet.KillsRight, KillsRight = sheet.KillsLeft, Left = b, Right = a }
-            : sheet);
+        Show(sheet);
         return true;
 
         string Kills(int team) =>
             int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count)
                 ? Numbers.Format(count) : "0";
-        ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner) =>
-            new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
+
+        ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner)
         {
-            IsStranger = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId
-                && !IsFriend(player.userId)
-        };
+            bool isOwn = player.userId != "" && player.userId == userId;
+            bool isOtherPlayer = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId;
+            return new(player, isOwn, isMate, isWinner) { IsStranger = isOtherPlayer && !IsFriend(player.userId) };
+        }
     }
 
     /// <summary>Leaves only one button, which returns to the list.</summary>
@@ -57,7 +59,8 @@ public sealed partial class FinishView
     {
         isRecord = true;
         backRoomBtn.Visible = continueBtn.Visible = accusationBtnBtn.Visible = false;
-        (backLobbyBtn.Position.X, backLobbyBtn.Text) = (0, MenuManager.Localization("返回"));
+        backLobbyBtn.Position.X = 0;
+        backLobbyBtn.Text = MenuManager.Localization("返回");
         backLobbyBtn.Clicked += Close;
         addFriendSwitch.Position = accusationBtnBtn.Position;
         Widgets.Find<Widget>("match").Look = "scene/menu";          // there is no garden behind it here

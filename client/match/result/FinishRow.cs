@@ -2,7 +2,7 @@ using System.Reflection;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the result rows show at their right end.</summary>
+/// <summary>The buttons at the right end of the result rows. Without any, scores are shown there.</summary>
 public enum FinishAction { None, AddFriend, Report }
 
 /// <summary>A player's row in the results of a match.</summary>
@@ -17,12 +17,18 @@ public abstract class FinishRow
     protected FinishRow(Node widgets, string face, string name)
     {
         Widgets = widgets;
-        (this.face, this.name) = (widgets.Find<Widget>(face), widgets.Find<Widget>(name));
-        (side, level) = (widgets.Find<Widget>("side"), widgets.Find<Widget>("level"));
-        (scoreTxt, cashTxt) = (widgets.Find<Widget>("scoreTxt"), widgets.Find<Widget>("cashTxt"));
-        (addFriendBtn, accusationBtn) = (widgets.Find<Widget>("addFriendBtn"), widgets.Find<Widget>("accusationBtn"));
-        (ownerBg, mvpWin) = (widgets.Find("ownerBg"), widgets.Find("mvpWin"));
-        (mvpFail, cashObj) = (widgets.Find("mvpFail"), widgets.Find("cashObj"));
+        this.face = widgets.Find<Widget>(face);
+        this.name = widgets.Find<Widget>(name);
+        side = widgets.Find<Widget>("side");
+        level = widgets.Find<Widget>("level");
+        scoreTxt = widgets.Find<Widget>("scoreTxt");
+        cashTxt = widgets.Find<Widget>("cashTxt");
+        addFriendBtn = widgets.Find<Widget>("addFriendBtn");
+        accusationBtn = widgets.Find<Widget>("accusationBtn");
+        ownerBg = widgets.Find("ownerBg");
+        mvpWin = widgets.Find("mvpWin");
+        mvpFail = widgets.Find("mvpFail");
+        cashObj = widgets.Find("cashObj");
     }
 
     public Node Widgets { get; }
@@ -39,14 +45,17 @@ public abstract class FinishRow
     /// <param name="line">null if nobody has this place</param>
     public virtual void SetInfo(ResultLine? line)
     {
-        (Line, Widgets.Visible) = (line, line != null);
+        Line = line;
+        Widgets.Visible = line != null;
         if (line == null) return;
         var player = line.Player;
         string look = LookOf(line);
         face.Look = look == "" ? "" : "bust/" + look;
         name.Text = NameOf(player.userName, line.IsOwn, line.IsTeammate);
         side.Look = SideOf(line.IsTeammate);
-        (level.Text, scoreTxt.Text, ownerBg.Visible) = (Numbers.Format(player.level), line.Score, line.IsOwn);
+        level.Text = Numbers.Format(player.level);
+        scoreTxt.Text = line.Score;
+        ownerBg.Visible = line.IsOwn;
         if (line.Cash is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Format(cash) : Numbers.Format(cash);
         Show(action);
     }
@@ -66,11 +75,13 @@ public abstract class FinishRow
     {
         this.action = action;
         if (Line == null) return;
-        (addFriendBtn.Visible, accusationBtn.Visible) =
-            (action == FinishAction.AddFriend && Line.IsStranger, action == FinishAction.Report && Line.IsReportable);
+        addFriendBtn.Visible = action == FinishAction.AddFriend && Line.IsStranger;
+        accusationBtn.Visible = action == FinishAction.Report && Line.IsReportable;
         bool isPlain = !addFriendBtn.Visible && !accusationBtn.Visible;
-        (mvpWin.Visible, mvpFail.Visible, scoreTxt.Visible) =
-            (isPlain && Line.Player.isMvp && Line.IsWinner, isPlain && Line.Player.isMvp && !Line.IsWinner, isPlain);
+        bool hasMedal = isPlain && Line.Player.isMvp;
+        mvpWin.Visible = hasMedal && Line.IsWinner;
+        mvpFail.Visible = hasMedal && !Line.IsWinner;
+        scoreTxt.Visible = isPlain;
         cashObj.Visible = Line.Cash != null && action == FinishAction.None;
     }
 }
@@ -89,17 +100,22 @@ public sealed class FinishItem : FinishRow
 
     public FinishItem(Node widgets) : base(widgets, "hero", "nickname")
     {
-        (kda, equipImgs) = (widgets.Find<Widget>("kda"), widgets.Find<ScrollList>("equipImgs"));
+        kda = widgets.Find<Widget>("kda");
+        equipImgs = widgets.Find<ScrollList>("equipImgs");
         equipImgs.Count = Places;
-        equipImgs.Bind = (slot, i) => slot.Find<Widget>("item").Look = i < carried.Length && known.Contains(carried[i])
-            ? "item/" + carried[i] : "";
+        equipImgs.Bind = (slot, i) =>
+        {
+            bool isKnown = i < carried.Length && known.Contains(carried[i]);
+            slot.Find<Widget>("item").Look = isKnown ? "item/" + carried[i] : "";
+        };
     }
 
     public override void SetInfo(ResultLine? line)
     {
         base.SetInfo(line);
         if (line == null) return;
-        (kda.Text, carried) = (PlayerText.ToSingleLine(line.Player.kda, Longest), line.Player.equipmentId.Split('/'));
+        kda.Text = PlayerText.ToSingleLine(line.Player.kda, Longest);
+        carried = line.Player.equipmentId.Split('/');
         equipImgs.Refresh();
     }
 }
@@ -114,7 +130,7 @@ public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon"
 
     static readonly (FieldInfo Amount, FieldInfo Share)[] numbers = [.. typeof(PlayerInfo).GetFields()
         .Where(static field => field.Name.EndsWith(Share))
-            .Select(static share => (typeof(PlayerInfo).GetField(share.Name[..^Share.Length])!, share))];
+        .Select(static share => (typeof(PlayerInfo).GetField(share.Name[..^Share.Length])!, share))];
 
     public override void SetInfo(ResultLine? line)
     {

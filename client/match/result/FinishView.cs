@@ -6,8 +6,8 @@ namespace Velmora.Client.Match;
 /// The results of a match, player by player, on two pages. <see cref="Show(ResultSheet)"/> fills them for a match that
 /// has just ended, and for earlier ones. The caller sets what the buttons below do.
 /// </summary>
-public sealed partial class FinishView() : Panel("result", "FinishView", opens: static _ => { },
-    closes: static sounds => sounds.PlayBackReturnSound())
+public sealed partial class FinishView()
+    : Panel("result", "FinishView", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Side = 3;
 
@@ -66,8 +66,8 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     }
 
     /// <summary>Hides the button if there is nobody to add as a friend.</summary>
-    void ShowFriendSwitch() => addFriendSwitch.Visible = Array.Exists(rows,
-        static row => row.Line is { IsStranger: true });
+    void ShowFriendSwitch() =>
+        addFriendSwitch.Visible = Array.Exists(rows, static row => row.Line is { IsStranger: true });
 
     void ShowHead(ResultSheet sheet)
     {
@@ -108,8 +108,11 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
             level: isRecord ? null : 0);
     }
 
-    Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown)
-        .Widgets.Bounds.Middle;
+    Vector2 PlaceOf(ResultLine line)
+    {
+        var shown = rows.First(row => row.Line == line && row.Widgets.IsShown);
+        return shown.Widgets.Bounds.Middle;
+    }
 
     void AddFriend(ResultLine line)
     {

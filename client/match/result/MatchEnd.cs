@@ -5,8 +5,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What the end of a match means for the local player. The server calculates the rewards, and this device shows at
-/// once what to expect. Spectators get nothing. Works without a window.
+/// The result of a match for the local player. The server calculates the rewards, and this device shows at once what to
+/// expect. Spectators get nothing. Works without a window.
 /// </summary>
 /// <param name="match">the match's ID at the server; empty if it was played on this device</param>
 public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string match = "")
@@ -51,9 +51,11 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
 
     async Task<MatchOutcome?> Correct(Task<ActionResult<MatchOutcome>?> told)
     {
-        if (await told is not var (booked, _)) return null;
+        var result = await told;
+        if (result is not var (booked, _)) return null;
         bool wasRight = booked == Rewards;
-        (Rewards, CountsForNobody) = (booked, booked == new MatchOutcome());
+        Rewards = booked;
+        CountsForNobody = booked == new MatchOutcome();
         if (!wasRight) Corrected?.Invoke();
         return booked;
     }
@@ -65,13 +67,21 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     }
 
     /// <summary>The result as this device has seen it.</summary>
-    MatchResult Result =>
-        new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills,
-            [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],
-        [.. scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
-            .Select(static hero => new MatchParticipant(hero.UserId, WasReady: true, SawEnd: true,
-                CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))])
-            { Towers = scores.Towers };
+    MatchResult Result
+    {
+        get
+        {
+            var heroes = scores.Heroes.Select(static hero =>
+                hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 });
+            var people = scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
+                .Select(static hero => new MatchParticipant(hero.UserId, WasReady: true, SawEnd: true,
+                    CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt));
+            return new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills, [.. heroes], [.. people])
+            {
+                Towers = scores.Towers,
+            };
+        }
+    }
 
     /// <summary>
     /// Finds the player's team in the lobby or, if the lobby doesn't know it, in the record of the search.
@@ -79,10 +89,9 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     async Task FindWay()
     {
         ReturnPlan = MenuManager.Instance?.GetReturnPlan([], searchesAgain: false);
-        if (ReturnPlan != null || await Store.GetMatchingForm() is not { } search) return;
-        if (search.teamingRoomName is { Length: > 0 } room)
-            ReturnPlan = new(Mode, room, search.matchAllPlayerInfo.Split('&', StringSplitOptions.RemoveEmptyEntries),
-                [], SearchesAgain: false);
+        if (ReturnPlan != null) return;
+        var search = await Store.GetMatchingForm();
+        if (search?.teamingRoomName is { Length: > 0 } room) ReturnPlan = new(Mode, room, [], SearchesAgain: false);
     }
 
     void CompleteLesson()

@@ -51,8 +51,10 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     protected override void OnCreate()
     {
         flash = Scene.Root.Add(new Widget
-            { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
-                Size = Stage.DesignSize, Alpha = White });
+        {
+            Look = "fill/#FFFFFF", Alpha = White, Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
+            Size = Stage.DesignSize,
+        });
         shaken = ShakeTime;
         Gather();
         FogOfWarClient.Dismiss(unit => unit.Post == null
@@ -65,17 +67,22 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     void Gather()
     {
         int winners = 0;
-        var inwards = new Vector2(palace.Ground.X > (GameData.Map.Left + GameData.Map.Right) / 2 ? -1 : 1, 1);
+        bool isOnRight = palace.Ground.X > (GameData.Map.Left + GameData.Map.Right) / 2;
+        var inwards = new Vector2(isOnRight ? -1 : 1, 1);
         for (int i = 0; i < EntityViews.Instance!.Count && winners < posts.Length; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false,
-                BodyAlpha: > 0 } hero && hero.Team != palace.Team)
-                hero.Post = palace.Ground + posts[winners++] * inwards;
+        {
+            if (EntityViews.Instance[i] is not CharacterEntityView { Type: UnitType.Hero } hero) continue;
+            if (hero.HasFallen || hero.BodyAlpha <= 0 || hero.Team == palace.Team) continue;
+            hero.Post = palace.Ground + posts[winners] * inwards;
+            winners++;
+        }
     }
 
     protected override void OnUpdate(float step)
     {
         time += step;
-        if (flash != null && ++frames > FlashFrames)
+        frames++;
+        if (flash != null && frames > FlashFrames)
         {
             flash.Destroy();
             flash = null;

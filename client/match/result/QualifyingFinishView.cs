@@ -45,8 +45,10 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     void Play(RankChange settled)
     {
         change = settled;
-        var (before, tier) = (change.Before, Qualifying.TierOf(change.Before.Level)!);
-        (stage.Visible, skipBtn.Visible) = (true, true);
+        var before = change.Before;
+        var tier = Qualifying.TierOf(before.Level)!;
+        stage.Visible = true;
+        skipBtn.Visible = true;
         maxIntegralTxt.Text = Numbers.Format(tier.maxIntegral);
         protectIntegralTxt.Text = Numbers.Format(tier.protectIntegral) + Say("分=1次保星");
         addIntegralTxt.Text = change.Earned is { } earned ? $"{Say("勇者积分")} +{earned}" : "";
@@ -76,8 +78,11 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     {
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         picture.ShowBadge(level);
-        App.Tweens.Run(picture.Badge, Entrance,
-            t => (picture.Badge.Scale, picture.Badge.Alpha) = (.3f + .7f * t, Math.Min(1, t * 2)), Ease.OutBack);
+        App.Tweens.Run(picture.Badge, Entrance, t =>
+        {
+            picture.Badge.Scale = .3f + .7f * t;
+            picture.Badge.Alpha = Math.Min(1, t * 2);
+        }, Ease.OutBack);
         After(Settled, Settle);
     }
 
@@ -105,17 +110,24 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         GUISoundManager.Instance?.PlayPurplebadgeEntranceSound();
         var badge = picture.Badge;
         picture.HideStars();
-        App.Tweens.Run(badge, Fall, t => badge.Position.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear, then: () =>
+        App.Tweens.Run(badge, Fall, t => badge.Position.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear,
+            then: BreakBadge);
+    }
+
+    void BreakBadge()
+    {
+        var badge = picture.Badge;
+        App.Tweens.Run(badge, BadgeBreaks, t =>
         {
-            App.Tweens.Run(badge, BadgeBreaks, t => (badge.Scale, badge.Alpha) =
-                (1 + .25f * MathF.Sin(t * 9) * t, 1 - Math.Max(0, t * 4 - 3)), Ease.Linear);
-            After(BadgeBreaks, () => Enter(change.After.Level));
-            After(NewStars, () =>
-            {
-                int max = Qualifying.TierOf(change.After.Level)?.maxStars ?? 0;
-                picture.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : max, max);
-                After(.1f, () => ShowNewStars(change.After.Level));
-            });
+            badge.Scale = 1 + .25f * MathF.Sin(t * 9) * t;
+            badge.Alpha = 1 - Math.Max(0, t * 4 - 3);
+        }, Ease.Linear);
+        After(BadgeBreaks, () => Enter(change.After.Level));
+        After(NewStars, () =>
+        {
+            int max = Qualifying.TierOf(change.After.Level)?.maxStars ?? 0;
+            picture.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : max, max);
+            After(.1f, () => ShowNewStars(change.After.Level));
         });
     }
 

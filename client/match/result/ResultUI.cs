@@ -55,11 +55,11 @@ public sealed class ResultUI(GameScene match) : Component
         light = match.Root.Add(title.Find("dusk"));
         App.Tweens.Run(light, LightTime, t => light.Alpha = FirstLight * t);
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
-        App.Scheduler.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, Show);
+        float palaceFalls = hasWon ? Won : Lost;
+        App.Scheduler.After(match.Root, isSolo ? TowerFalls : palaceFalls, Show);
+        var scores = MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer());
+        end = new(scores, MatchSimulation.IsWatching, App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
         // If settling the match fails, the player can still go on.
-        end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()),
-            MatchSimulation.IsWatching,
-            App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
         ErrorReporter.RunGuarded(end, end.Settle);
     }
 
@@ -97,9 +97,8 @@ public sealed class ResultUI(GameScene match) : Component
         }
         App.Tweens.Run(logo, FadeTime, t => logo.Scale = .6f + .4f * t, Ease.OutBack, then: () =>
         {
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE,
-                hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT),
-                this);
+            string result = hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT;
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, result), this);
         });
         App.Scheduler.After(title, CatsFrom, () =>
         {
@@ -115,9 +114,11 @@ public sealed class ResultUI(GameScene match) : Component
         get
         {
             for (int i = 0; i < EntityViews.Instance!.Count; i++)
-                if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } palace
-                    && palace.Has<CharacterData>() && palace.Get<CharacterData>().IsDead)
+            {
+                if (EntityViews.Instance[i] is not CharacterEntityView { Type: UnitType.Base } palace) continue;
+                if (palace.Has<CharacterData>() && palace.Get<CharacterData>().IsDead)
                     return match.World.ToCanvas(palace.Ground).X < match.World.LocalSize.X / 2;
+            }
             return false;
         }
     }
@@ -128,12 +129,19 @@ public sealed class ResultUI(GameScene match) : Component
     void PutHeroes(Node places)
     {
         var own = GameManager.GetLocalPlayer();
-        var team = GameManager.Heroes.Where(hero => hero != own && !GameManager.EnemyHeroes.Contains(hero)).Prepend(own)
-            .ToArray();
+        var mates = GameManager.Heroes.Where(hero => hero != own && !GameManager.EnemyHeroes.Contains(hero));
+        var team = mates.Prepend(own).ToArray();
         for (int i = 0; places.FindOrNull("hero" + i) is Widget still; i++)
-            if (i >= team.Length) still.Destroy();
-            else PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(team[i])))
-                .Player.Play(still.Look.Split(':')[1], loops: true);
+        {
+            if (i >= team.Length)
+            {
+                still.Destroy();
+                continue;
+            }
+            string clip = still.Look.Split(':')[1];
+            var figure = PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(team[i])));
+            figure.Player.Play(clip, loops: true);
+        }
         ShowFaces(places);
         // The stage appears first, then the local hero, then its team mates.
         var comers = places.Children.OrderBy(static child => child.Name).ToArray();
@@ -206,8 +214,11 @@ public sealed class ResultUI(GameScene match) : Component
     {
         if (isLeaving) return;
         isLeaving = true;
-        SceneTransition.FadeOver(match, hasWon ? Morning : Night,
-            () => GameManager.Leave(App,
-                isBackTeamRoom ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null));
+        SceneTransition.FadeOver(match, hasWon ? Morning : Night, () =>
+        {
+            var plan = isBackTeamRoom
+                ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], SearchesAgain: false) : null;
+            GameManager.Leave(App, plan);
+        });
     }
 }

@@ -55,15 +55,12 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         session = MatchSimulation.Session!;
         garden = App.Screens.Part("picker", "garden");
-        Scene.Root.Insert(Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count() + 1,
-            garden);
+        int canvasIndex = Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count();
+        Scene.Root.Insert(canvasIndex + 1, garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
-        if (Lobby is { } lobby)
-        {
-            lobby.ChoseHeroEvent = ChoseHero;
-            lobby.CharacterSelectionChat = OnCharacterSelectionChat;
-        }
+        if (Lobby is { } lobby) lobby.ChoseHeroEvent = ChoseHero;
+        session.TickClosed += ShowMessages;
         FindHeroes(session.Verified.Config.MatchModeType);
         FindSeats();
         FindLooks();
@@ -72,7 +69,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 
     protected override void OnDestroy()
     {
-        if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (null, null);
+        if (Lobby is { } lobby) lobby.ChoseHeroEvent = null;
+        session.TickClosed -= ShowMessages;
     }
 
     protected override void OnUpdate(float time)
@@ -82,22 +80,29 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         switch (global.Status)
         {
             case GamePlayStatus.ConfirmStartGame: LeaveAbortedMatch(frame); break;
-            case GamePlayStatus.Lobby or GamePlayStatus.Prepare:
-                if (!hasBegun && CatchesUp(frame)) break;
-                if (!hasBegun) Begin(frame);
-                GetHeroSelectionIndexs(frame);
-                if (global is { Status: GamePlayStatus.Lobby, isBanPick: false } && !frame.Config.IsClone
-                    && global.GameTime >= frame.Config.LobbyTime - 1)
-                    HelpSelectionHero();
-                UpdateTime(frame, time);
-                ShowLine();
-                break;
+            case GamePlayStatus.Lobby or GamePlayStatus.Prepare: UpdateSelection(frame, time); break;
             case GamePlayStatus.Game when global.GameTime > (Fp)MomentOfPlay: SelfDisable(); break;
             case GamePlayStatus.Finished when !isLeaving:
                 isLeaving = true;
                 GameLobby.Instance.Leave(null);
                 break;
         }
+    }
+
+    void UpdateSelection(Frame frame, float time)
+    {
+        if (!hasBegun)
+        {
+            bool isCatchingUp = CatchesUp(frame);
+            if (isCatchingUp) return;
+            Begin(frame);
+        }
+        GetHeroSelectionIndexs(frame);
+        ref var global = ref frame.Global;
+        bool endsSoon = global.Status == GamePlayStatus.Lobby && global.GameTime >= frame.Config.LobbyTime - 1;
+        if (endsSoon && !global.isBanPick && !frame.Config.IsClone) HelpSelectionHero();
+        UpdateTime(frame, time);
+        ShowLine();
     }
 
     /// <summary>
@@ -135,32 +140,35 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // both have the same place
         bool isLast = global.Status == GamePlayStatus.Prepare;
         TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;      // outdated without a connection
-        if (Hint(isLast ? LastTouch : isLock || isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄")
-            && hint == LastTouch)
-            GUISoundManager.Instance?.PlayFinalAdjustmentSound();
+        bool mustWait = isLock || isBanPickMatch && !isBanPick;
+        string term = mustWait ? "等待其他玩家选择英雄" : "选择您的英雄";
+        ShowHint(isLast ? LastTouch : term);
         int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime))
             : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
         if (left != seconds)
         {
             seconds = left;
-            Scene.Root.Add(TimeLeft);                               // above everything, so that no question hides the remaining time
-            if (left == LastTouches && !isLast)
-                HideOffer();        // or the hero would be drawn at random while the player decides on a purchase
+            // Above everything, so that no question hides the remaining time.
+            Scene.Root.Add(TimeLeft);
+            // The hero would be drawn at random while the player decides on a purchase.
+            if (left == LastTouches && !isLast) HideOffer();
             if (isLast) ShowNames(frame);
             TimeLeft.Text = global.isBanPick && !isLast ? "" : left.ToString("00");
             if (left <= LastTouches) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);
         }
-        if (!isLast || left > Hurry || (tempTime += time) < 1) return;
+        if (!isLast || left > Hurry) return;
+        tempTime += time;
+        if (tempTime < 1) return;
         tempTime = 0;
         GUISoundManager.Instance?.PlayCountDown3SSound();
     }
 
-    /// <returns>whether the text has changed</returns>
-    bool Hint(string term)
+    void ShowHint(string term)
     {
-        if (hint == term) return false;
-        HintTitle.Text = MenuManager.Localization(hint = term);
-        return true;
+        if (hint == term) return;
+        hint = term;
+        HintTitle.Text = MenuManager.Localization(term);
+        if (term == LastTouch) GUISoundManager.Instance?.PlayFinalAdjustmentSound();
     }
 
     void SelfDisable()

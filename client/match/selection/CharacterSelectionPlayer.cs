@@ -28,7 +28,8 @@ sealed class CharacterSelectionPlayer
         IdAttribute.Bind(this, seat);
         seconds = new(banPlckTimeTxt);
         nameText.Style = nameText.Style with { Colour = Color.White };
-        (seat.Visible, heroNameText.Text) = (false, "");
+        heroNameText.Text = "";
+        seat.Visible = false;
         Lock.Visible = HeroPortrait.Visible = chatMessagesPopup.Visible = false;
     }
 
@@ -46,8 +47,12 @@ sealed class CharacterSelectionPlayer
     {
         if (ReferenceEquals(who, player)) return;
         if (player?.UserId != who.UserId || player?.Nickname != who.Nickname)
-            SetName(who.Nickname ?? "", ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladder)
-                : RichText.Escape(who.Nickname ?? ""), isOwner);
+        {
+            string nickname = who.Nickname ?? "";
+            string shown = ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladder)
+                : RichText.Escape(nickname);
+            SetName(nickname, shown, isOwner);
+        }
         player = who;
         SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
         UpdateBanPick(isOwner, inTurns && who.IsBanPick, (int)who.BanPickTime);
@@ -55,9 +60,10 @@ sealed class CharacterSelectionPlayer
 
     public void SetBotInfo(in RuntimePlayerData who)
     {
-        if (player == null && seat.Visible && bot.Hero == who.HeroIndex && bot.IsLocked == who.Lock
-            && bot.Name.Equals(who.Nickname)) return;
-        (player, bot) = (null, (who.HeroIndex, who.Lock, who.Nickname));
+        bool isShown = player == null && seat.Visible;
+        if (isShown && bot.Hero == who.HeroIndex && bot.IsLocked == who.Lock && bot.Name.Equals(who.Nickname)) return;
+        player = null;
+        bot = (who.HeroIndex, who.Lock, who.Nickname);
         SetName("", RichText.Escape(who.Nickname.ToString()), isOwner: false);
         SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
         UpdateBanPick(false, false, 0);
@@ -66,7 +72,9 @@ sealed class CharacterSelectionPlayer
     void SetName(string nickname, string shown, bool isOwner)
     {
         Nickname = nickname;
-        (seat.Visible, heroSelectFrame.Visible, ownerHeroSelectFrame.Visible) = (true, true, isOwner);
+        seat.Visible = true;
+        heroSelectFrame.Visible = true;
+        ownerHeroSelectFrame.Visible = isOwner;
         nameText.Text = isOwner ? $"<color=#FED702>{shown}</color>" : shown;
     }
 
@@ -96,7 +104,8 @@ sealed class CharacterSelectionPlayer
     public void ShowChatMessagesPopup(string text)
     {
         var calls = seat.Scene!.App.Scheduler;
-        (chatMessagesPopup.Text, chatMessagesPopup.Visible) = (text, true);
+        chatMessagesPopup.Text = text;
+        chatMessagesPopup.Visible = true;
         seat.ToFront();
         calls.Cancel(chatMessagesPopup);
         calls.After(chatMessagesPopup, ChatTime, () => chatMessagesPopup.Visible = false);

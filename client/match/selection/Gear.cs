@@ -12,9 +12,9 @@ public sealed partial class CharacterSelectionManager
     void FindGear()
     {
         inheritPageObj.Visible = false;
-        var pages = AddWindow("InheritPageSelection", new InheritPageSelection(() => records.GetHeirloomSet(HeroName),
-            ChangeHeroInheritPage,
-            UpdateInheritPageInfo));
+        var selection = new InheritPageSelection(() => records.GetHeirloomSet(HeroName), ChangeHeroInheritPage,
+            UpdateInheritPageInfo);
+        var pages = AddWindow("InheritPageSelection", selection);
         inheritPageObj.Clicked += pages.SetActive;
     }
 
@@ -30,7 +30,7 @@ public sealed partial class CharacterSelectionManager
         inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;
         if (!inheritPageObj.Visible) return;
         var page = Player.Gear.inheritPageInfos[records.GetHeirloomSet(HeroName)];
-        (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page),
-            HeirloomSets.NameOf(page));
+        inheritPageLevelTxt.Text = InheritPageItems.LevelOf(page);
+        inheritPageNameTxt.Text = HeirloomSets.NameOf(page);
     }
 }

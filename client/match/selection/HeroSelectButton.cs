@@ -11,7 +11,8 @@ sealed class HeroSelectButton
     /// </param>
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {
-        (Info, this.own) = (info, own);
+        Info = info;
+        this.own = own;
         limitedExemption = mode != MatchModeType.LadderMatching && HeroCollection.IsFree(info)
             || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
         isOwned = mode == MatchModeType.Practice || HeroCollection.Owns(info);
@@ -23,8 +24,15 @@ sealed class HeroSelectButton
     readonly bool limitedExemption;
     bool isOwned, isNew;
 
-    public bool isUnLock =>
-        isNew || (own()?.UnLockHero is { Length: > 0 } told ? told.Contains(Info.Index) : isOwned || limitedExemption);
+    public bool isUnLock
+    {
+        get
+        {
+            if (isNew) return true;
+            if (own()?.UnLockHero is { Length: > 0 } available) return available.Contains(Info.Index);
+            return isOwned || limitedExemption;
+        }
+    }
 
     public void OnUnLock() => isOwned = isNew = true;
 

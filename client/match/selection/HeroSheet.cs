@@ -23,8 +23,11 @@ sealed class HeroSheet
     {
         IdAttribute.Bind(this, panel);
         stage = new(model);
-        stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) =
-            (MenuManager.Localization(what[i]), Numbers.Format((int)Math.Round(ValueOf(i).ToDouble())));
+        stats.Bind = (row, i) =>
+        {
+            row.Find<Widget>("what").Text = MenuManager.Localization(what[i]);
+            row.Find<Widget>("value").Text = Numbers.Format((int)Math.Round(ValueOf(i).ToDouble()));
+        };
         skills.Bind = (row, i) => row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero!, i);
         skills.OnTap(ShowSkillText);
         (nobody.Visible, somebody.Visible) = (true, false);
@@ -33,7 +36,8 @@ sealed class HeroSheet
     public void Show(HeroInfo shown)
     {
         if (shown == hero) return;
-        (hero, start) = (shown, SkillTexts.AtStart(shown));
+        hero = shown;
+        start = SkillTexts.AtStart(shown);
         (nobody.Visible, somebody.Visible) = (false, true);
         name.Text = MenuManager.Localization(hero.HeroName);
         stage.Show(hero.Folder);
@@ -43,9 +47,12 @@ sealed class HeroSheet
         ShowSkillText(0);
     }
 
-    void ShowSkillText(int skill) =>
-        skillText.Text = $"<color=#FFD79A>{SkillTexts.Name(hero!.Skills[skill], skill < Passive ? Level : 0)}</color>\n"
-            + SkillTexts.Describe(hero.Skills[skill], start, Level);
+    void ShowSkillText(int skill)
+    {
+        var info = hero!.Skills[skill];
+        string name = SkillTexts.Name(info, skill < Passive ? Level : 0);
+        skillText.Text = $"<color=#FFD79A>{name}</color>\n{SkillTexts.Describe(info, start, Level)}";
+    }
 
     Fp ValueOf(int stat) => stat switch
     {

@@ -12,8 +12,10 @@ public sealed partial class CharacterSelectionManager
     const int ChatLength = 40;
 
     static readonly (string Term, HeroType Role)[] roles =
-        [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage),
-            ("射手", HeroType.Shooter)];
+    [
+        ("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors),
+        ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter),
+    ];
 
     [Id] readonly ScrollList toggles = null!, HeroesContainer = null!;
     [Id] readonly Widget LockInButton = null!, InputField = null!, tryTxt = null!;
@@ -32,9 +34,8 @@ public sealed partial class CharacterSelectionManager
 
     void FindHeroes(MatchModeType mode)
     {
-        heroes = [.. GameData.Heroes.Select(
-            hero => new HeroSelectButton(hero, mode,
-                () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null))];
+        Func<RuntimePlayer?> own = () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null;
+        heroes = [.. GameData.Heroes.Select(hero => new HeroSelectButton(hero, mode, own))];
         isClone = session.Verified.Config.IsClone;
         toggles.Bind = (row, i) =>
         {
@@ -44,13 +45,17 @@ public sealed partial class CharacterSelectionManager
         };
         toggles.OnTap(Filter);
         toggles.Count = roles.Length;
-        HeroesContainer.Bind = (row, i) => shown[i].Show(row, shown[i].Info.Index == CurrentHeroIndex,
-            MayTake(shown[i].Info.Index));
+        HeroesContainer.Bind = (row, i) =>
+        {
+            int hero = shown[i].Info.Index;
+            shown[i].Show(row, hero == CurrentHeroIndex, MayTake(hero));
+        };
         HeroesContainer.OnTap(i => OnClicked(shown[i]));
         Filter(0);
         mayTry = UserManager.Instance.Prices.roomHeroExemption
             && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
-        (LockInButton.Visible, lockIn) = (false, LockInButton.Text);
+        lockIn = LockInButton.Text;
+        LockInButton.Visible = false;
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
         field.Submitted += _ => field.SendText(Say);
@@ -60,7 +65,8 @@ public sealed partial class CharacterSelectionManager
     {
         role = chosen;
         shown = [.. heroes.Where(hero => (hero.Info.Role & roles[chosen].Role) == roles[chosen].Role)];
-        (HeroesContainer.Count, HeroesContainer.Offset) = (shown.Count, 0);
+        HeroesContainer.Count = shown.Count;
+        HeroesContainer.Offset = 0;
         toggles.Refresh();
         HeroesContainer.Refresh();
     }
@@ -69,24 +75,28 @@ public sealed partial class CharacterSelectionManager
 
     void OnClicked(HeroSelectButton hero)
     {
+        int index = hero.Info.Index;
         if (!isLock) sheet.Show(hero.Info);
-        if (!hero.isUnLock) PurchaseDialog.Ask(Scene, Offer.OfHero(hero.Info), () =>
-        {
-            hero.OnUnLock();
-            HeroesContainer.Refresh();
-        });
-        else if (!isLock && !MayTake(hero.Info.Index)) ShowHeroIsTaken(hero.Info.Index);
+        if (!hero.isUnLock) OfferHero(hero);
+        else if (!isLock && !MayTake(index)) ShowHeroIsTaken(index);
         if (isLock || records.Of(Slot) is { Lock: true }) return;
-        if (hero.isUnLock && MayTake(hero.Info.Index)) OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
+        if (hero.isUnLock && MayTake(index)) OnHeroSelection(index, isLock: false, playSound: true);
         // It locks the chosen hero, not the one that the player looks at.
-        else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;
+        else LockInButton.Visible = index == CurrentHeroIndex;
     }
+
+    void OfferHero(HeroSelectButton hero) => PurchaseDialog.Ask(Scene, Offer.OfHero(hero.Info), () =>
+    {
+        hero.OnUnLock();
+        HeroesContainer.Refresh();
+    });
 
     void ShowHeroIsTaken(int hero)
     {
-        if (playersTeamA.Concat(playersTeamB).FirstOrDefault(seat => seat.HeroIndex == hero) is { } seat)
-            MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("{0}已选了这只猫"), seat.ShownName),
-                "", MessageLevel.None);
+        var owner = playersTeamA.Concat(playersTeamB).FirstOrDefault(seat => seat.HeroIndex == hero);
+        if (owner == null) return;
+        string message = string.Format(MenuManager.Localization("{0}已选了这只猫"), owner.ShownName);
+        MessagesUI.AddTo(Scene).AddMessageRaw(message, "", MessageLevel.None);
     }
 
     public void OnHeroSelection(int hero, bool isLock, bool playSound)
@@ -100,8 +110,8 @@ public sealed partial class CharacterSelectionManager
     /// </summary>
     public void ChoseHero(int hero, bool isLock)
     {
-        if (hero < 0 || hero >= heroes.Length || records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held }
-            && held != hero) return;
+        if (hero < 0 || hero >= heroes.Length) return;
+        if (records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held } && held != hero) return;
         isSelectionHero = true;
         Select(hero);
         records.Choose(hero, isLock, triedSkin);
@@ -144,7 +154,9 @@ public sealed partial class CharacterSelectionManager
         if (CurrentHeroIndex >= 0) ShowHeroIsTaken(CurrentHeroIndex);
         heroOnStage = -1;
         // The list of heroes again.
-        (Content.Visible, locked.Visible, CharacterInfoUI.Visible) = (true, false, !isBanPickMatch);
+        Content.Visible = true;
+        locked.Visible = false;
+        CharacterInfoUI.Visible = !isBanPickMatch;
         isSelectionHero = hero >= 0;
         isLock = false;
         LockInButton.Enabled = true;
@@ -154,7 +166,9 @@ public sealed partial class CharacterSelectionManager
             Select(hero);
             return;
         }
-        (CurrentHeroIndex, LockInButton.Visible, inheritPageObj.Visible) = (-1, false, false);
+        CurrentHeroIndex = -1;
+        LockInButton.Visible = false;
+        inheritPageObj.Visible = false;
         HeroesContainer.Refresh();
     }
 
@@ -162,8 +176,8 @@ public sealed partial class CharacterSelectionManager
     void ShowLine()
     {
         if (!isLock) return;
-        string state = MenuManager.Localization(Cloud.Connectivity.IsOffline && session.IsSendingRecord
-            ? "正在发送" : "已锁定");
+        bool isSending = Cloud.Connectivity.IsOffline && session.IsSendingRecord;
+        string state = MenuManager.Localization(isSending ? "正在发送" : "已锁定");
         if (LockInButton.Text != state) LockInButton.Text = state;
     }
 
@@ -175,8 +189,9 @@ public sealed partial class CharacterSelectionManager
         if (isSelectionHero) return;
         isSelectionHero = true;
         var free = heroes.Where(hero => hero.isUnLock && !isTaken[hero.Info.Index] && hero.Info.IsDrawn).ToArray();
-        if (free.Length > 0) OnHeroSelection(free[Random.Shared.Next(free.Length)].Info.Index, isLock: true,
-            playSound: false);
+        if (free.Length == 0) return;
+        var drawn = free[Random.Shared.Next(free.Length)];
+        OnHeroSelection(drawn.Info.Index, isLock: true, playSound: false);
     }
 
     // ---- chat with the team
@@ -184,14 +199,20 @@ public sealed partial class CharacterSelectionManager
     bool Say(string text)
     {
         if (!GameLobby.Instance.RequireConnection()) return false;
-        RoomMessages.Say(PlayerProperties.HeroSelectionChatText, text);
+        session.SendCommand(Slot, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Message,
+            TeamType = InputMessageTeamType.Same, Index = -1, Content = text });
         return true;
     }
 
-    void OnCharacterSelectionChat(Online.RoomPlayer sender, string text)
+    /// <summary>Shows what the players of the own team have written in this tick.</summary>
+    void ShowMessages(Frame frame)
     {
-        if (sender.Properties.Get(PlayerProperties.Side) != LocalTeam) return;
-        foreach (var seat in playersTeamA)
-            if (seat.Nickname == sender.NickName) seat.ShowChatMessagesPopup(RichText.Escape(text));
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerCommand(slot) is InputMessageCommand { IsEnabled: true, Content: { Length: > 0 } text }
+                && frame.GetPlayerData(slot) is { } sender && sender.TeamID == LocalTeam
+                && !UserManager.Instance.HasBlocked(sender.UserId ?? ""))
+                foreach (var seat in playersTeamA)
+                    if (seat.Nickname == sender.Nickname)
+                        seat.ShowChatMessagesPopup(RichText.Escape(SensitiveWordsManager.Mask(text)));
     }
 }

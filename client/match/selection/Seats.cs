@@ -23,10 +23,13 @@ public sealed partial class CharacterSelectionManager
 
     void FindSeats()
     {
-        (isTaken, wasTaken) = (new bool[heroes.Length], new bool[heroes.Length]);
+        isTaken = new bool[heroes.Length];
+        wasTaken = new bool[heroes.Length];
         for (int i = 0; i < playersTeamA.Length; i++)
-            (playersTeamA[i], playersTeamB[i]) = (new(Widgets.Find("playersTeamA" + i)),
-                new(Widgets.Find("playersTeamB" + i)));
+        {
+            playersTeamA[i] = new(Widgets.Find("playersTeamA" + i));
+            playersTeamB[i] = new(Widgets.Find("playersTeamB" + i));
+        }
     }
 
     void Arrange(bool inTurns)
@@ -42,39 +45,53 @@ public sealed partial class CharacterSelectionManager
     {
         (isTaken, wasTaken) = (wasTaken, isTaken);
         Array.Clear(isTaken);
-        int team = LocalTeam, ours = 0, theirs = 0, first = 0, second = 3,
-            size = isBanPickMatch ? playersTeamA.Length : Math.Min(frame.Config.TeamSize, playersTeamA.Length);
-        bool isLadder = frame.Config.MatchModeType == MatchModeType.LadderMatching, wasTurn = isBanPick;
+        bool wasTurn = isBanPick;
+        bool isLadder = frame.Config.MatchModeType == MatchModeType.LadderMatching;
+        int team = LocalTeam;
+        int size = isBanPickMatch ? playersTeamA.Length : Math.Min(frame.Config.TeamSize, playersTeamA.Length);
+        int ours = 0, theirs = 0;
+        // The numbers of players on the ladder: 1 to 3 in the first team, 4 to 6 in the second.
+        int first = 0, second = 3;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
-            int number = player.TeamID == 0 ? ++first : ++second;
-            bool isOwner = slot == Slot, isOurs = player.TeamID == team;
-            if (isOwner) Follow(frame, player = records.Of(slot)!);
+            if (player.TeamID == 0) first++;
+            else second++;
+            int number = player.TeamID == 0 ? first : second;
+            bool isOurs = player.TeamID == team;
+            bool isOwner = slot == Slot;
+            if (isOwner)
+            {
+                player = records.Of(slot)!;
+                Follow(frame, player);
+            }
             if (!isOurs && !isBanPickMatch) continue;
             if (!isOwner) Take(player.HeroIndex);
             if (isOurs && ours < size)
             {
-                playersTeamA[ours].IsAway = !isOwner && (frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
-                playersTeamA[ours++].SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+                var seat = playersTeamA[ours];
+                ours++;
+                seat.IsAway = !isOwner && (frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
+                seat.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
             }
             else if (!isOurs && theirs < size)
             {
-                var foe = playersTeamB[theirs++];
-                bool wasLocked = foe.IsLocked;
-                foe.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
-                if (foe.IsLocked && !wasLocked) GUISoundManager.Instance?.PlayEnermyHeroLockedSound();
+                var seat = playersTeamB[theirs];
+                theirs++;
+                bool wasLocked = seat.IsLocked;
+                seat.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+                if (seat.IsLocked && !wasLocked) GUISoundManager.Instance?.PlayEnermyHeroLockedSound();
             }
         }
         foreach (ref var bot in frame.Open(frame.Global.Bots(team)))
         {
             if (ours >= size) break;
-            playersTeamA[ours++].SetBotInfo(bot);
+            playersTeamA[ours].SetBotInfo(bot);
+            ours++;
         }
         if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();
-        if (!session.IsSendingRecord && frame.GetPlayerData(Slot) is { } held && !IsDecided(frame, held)
-            && (isLock || CurrentHeroIndex != held.HeroIndex))
-            TakeBack(held.HeroIndex);
+        if (session.IsSendingRecord || frame.GetPlayerData(Slot) is not { } held || IsDecided(frame, held)) return;
+        if (isLock || CurrentHeroIndex != held.HeroIndex) TakeBack(held.HeroIndex);
     }
 
     static bool IsDecided(Frame frame, RuntimePlayer player) =>

@@ -66,7 +66,8 @@ public sealed partial class CharacterSelectionManager
             return;
         }
         if (IsOwned(skin)) HeroCollection.SelectSkin(Hero, skin);
-        (worn, triedSkin) = (skin, skin);
+        worn = skin;
+        triedSkin = skin;
         records.Choose(heroOnStage, isLock: true, skin);
         SkinParent.Refresh();
         ShowHeroOrSkinModel();

@@ -9,9 +9,9 @@ sealed class SpectatedHeroSelection : Component
 
     public static void AddTo(GameScene scene)
     {
-        if (MatchSimulation.Mode == RunMode.Spectating && MatchSimulation.Verified is { Config.LobbyTime: var time }
-            && time >= 1)
-            scene.Root.Add(scene.App.Screens.Build("choosing")).Attach(new SpectatedHeroSelection());
+        if (MatchSimulation.Mode != RunMode.Spectating) return;
+        if (MatchSimulation.Verified is not { } frame || frame.Config.LobbyTime < 1) return;
+        scene.Root.Add(scene.App.Screens.Build("choosing")).Attach(new SpectatedHeroSelection());
     }
 
     protected override void OnCreate()
@@ -22,8 +22,12 @@ sealed class SpectatedHeroSelection : Component
 
     protected override void OnUpdate(float time)
     {
-        if (MatchSimulation.Verified is not { } frame || frame.Global.Status >= GamePlayStatus.Game) Node.Destroy();
-        else clock.Text = frame.Global.Status == GamePlayStatus.Lobby
-            ? $"{Math.Max(0, (int)(frame.Config.LobbyTime - frame.Global.GameTime))}" : "";
+        if (MatchSimulation.Verified is not { } frame || frame.Global.Status >= GamePlayStatus.Game)
+        {
+            Node.Destroy();
+            return;
+        }
+        int left = Math.Max(0, (int)(frame.Config.LobbyTime - frame.Global.GameTime));
+        clock.Text = frame.Global.Status == GamePlayStatus.Lobby ? $"{left}" : "";
     }
 }

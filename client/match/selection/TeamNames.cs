@@ -14,9 +14,11 @@ public sealed partial class CharacterSelectionManager
     {
         string[] names = ["", ""];
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { TeamID: 0 or 1 } player)
-                names[player.TeamID] += FinishRow.NameOf(player.Nickname ?? "", slot == Slot,
-                    player.TeamID == LocalTeam) + "\n";
+        {
+            if (frame.GetPlayerData(slot) is not { TeamID: 0 or 1 } player) continue;
+            string name = FinishRow.NameOf(player.Nickname ?? "", slot == Slot, player.TeamID == LocalTeam);
+            names[player.TeamID] += name + "\n";
+        }
         (Team0Text.Text, Team1Text.Text) = (names[0], names[1]);
         FinalScorePanel.Visible = !isBanPickMatch && !names.Contains("");
     }

@@ -55,26 +55,10 @@ public sealed partial class NoviceGuidanceGameView
         // Attacks should hit the minions that the lesson is about, not the creature that sleeps beside them.
         if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
-        (tipsObj.Visible, skipTutorialObj.Visible) = ((hasTip || !isTutorial && IsSaved) && !isCovered,
-            maySkip && !isCovered);
+        tipsObj.Visible = (hasTip || !isTutorial && IsSaved) && !isCovered;
+        skipTutorialObj.Visible = maySkip && !isCovered;
         lifeline.Visible = TutorialController.IsTutorialActive && !isCovered;
-        if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity))
-        {
-            var place = PlaceOf(frame, localEntity);
-            WatchWalk(place);
-            isTowerNear = IsFoeNear(frame, place, buildings: true);
-            isUnderTower = IsUnderTower(frame, place);
-            isFoeNear = step >= FellTower ? isTowerNear : IsFoeNear(frame, place, buildings: false);
-            WatchMiddle(place);
-            ref readonly var me = ref frame.Get<CharacterData>(localEntity);
-            bool isStruck = me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < FightEndTicks;
-            isInDanger = isFoeNear || isTowerNear || isStruck;
-            if (herald.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + PauseAfterFight;
-            ref readonly var health = ref me.BaseStats.Health;
-            lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
-            arrow.Visible = !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible)
-                && (step >= FellTower || !isInMiddle);
-        }
+        if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity)) WatchHero(frame, isCovered);
         WatchCamera();
         if (statisticsView.IsShown != isScoreShown)
         {
@@ -83,6 +67,25 @@ public sealed partial class NoviceGuidanceGameView
             else OnCloseStatisticsViewEvent();
         }
         if (isTutorial && IsBusy) StepAside();
+    }
+
+    /// <summary>Watches where the hero is and whether it is in danger.</summary>
+    void WatchHero(Frame frame, bool isCovered)
+    {
+        var place = PlaceOf(frame, localEntity);
+        WatchWalk(place);
+        isTowerNear = IsFoeNear(frame, place, buildings: true);
+        isUnderTower = IsUnderTower(frame, place);
+        isFoeNear = step >= FellTower ? isTowerNear : IsFoeNear(frame, place, buildings: false);
+        WatchMiddle(place);
+        ref readonly var me = ref frame.Get<CharacterData>(localEntity);
+        bool isStruck = me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < FightEndTicks;
+        isInDanger = isFoeNear || isTowerNear || isStruck;
+        if (herald.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + PauseAfterFight;
+        ref readonly var health = ref me.BaseStats.Health;
+        lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
+        bool isOnWay = step >= FellTower || !isInMiddle;
+        arrow.Visible = isOnWay && !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible);
     }
 
     /// <summary>Treats the key of a button like a tap on it.</summary>
@@ -136,9 +139,9 @@ public sealed partial class NoviceGuidanceGameView
         foreach (var unit in frame.With<Transform2D, CharacterData>())
         {
             ref readonly var foe = ref frame.Get<CharacterData>(unit);
-            if (foe.TeamID == 1 && !foe.IsDead && buildings == (foe.Type is UnitType.Tower or UnitType.Base)
-                && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight)
-                return true;
+            bool isBuilding = foe.Type is UnitType.Tower or UnitType.Base;
+            if (foe.TeamID != 1 || foe.IsDead || isBuilding != buildings) continue;
+            if (Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight) return true;
         }
         return false;
     }
@@ -148,11 +151,11 @@ public sealed partial class NoviceGuidanceGameView
         foreach (var unit in frame.With<TowerData, CharacterData>())
         {
             ref readonly var tower = ref frame.Get<CharacterData>(unit);
-            if (tower.TeamID != 1 || tower.IsDead || frame.Find<Abilities>(unit) is var abilities && abilities == null)
-                continue;
+            if (tower.TeamID != 1 || tower.IsDead || !frame.Has<Abilities>(unit)) continue;
             var attack = frame.Get<Abilities>(unit).GetAbility(frame, AbilityType.Attack);
-            if (attack != null && Vector2.Distance(PlaceOf(frame, unit),
-                place) < attack->Data.AutoAbility.Range.ToFloat()) return true;
+            if (attack == null) continue;
+            float range = attack->Data.AutoAbility.Range.ToFloat();
+            if (Vector2.Distance(PlaceOf(frame, unit), place) < range) return true;
         }
         return false;
     }
@@ -180,7 +183,12 @@ public sealed partial class NoviceGuidanceGameView
         isWalking = walks;
     }
 
-    void OnStepBeginMove(Vector2 place) => (beginMovePos, movePos, moveDis) = (place, place, 0);
+    void OnStepBeginMove(Vector2 place)
+    {
+        beginMovePos = place;
+        movePos = place;
+        moveDis = 0;
+    }
 
     void OnStepEndMove(Vector2 place)
     {
@@ -199,7 +207,11 @@ public sealed partial class NoviceGuidanceGameView
     {
         var place = ((GameScene)Scene).World.Center;
         bool looks = TopDownCameraController.Instance is { followCharacter: false };
-        if (looks && !isLooking) (beginMoveCameraPos, moveCameraPos) = (place, place);
+        if (looks && !isLooking)
+        {
+            beginMoveCameraPos = place;
+            moveCameraPos = place;
+        }
         if (looks || isLooking) OnStepEndMoveCamera(place);
         isLooking = looks;
     }
@@ -209,9 +221,9 @@ public sealed partial class NoviceGuidanceGameView
         moveCameraDis += Vector2.Distance(moveCameraPos, place);
         moveCameraPos = place;
         bool isAsked = step7Mask.IsOpen || isBeside && step == LookAround;
-        float swiped = Math.Max(step7Mask.Swiped, eye.direction.Length());
-        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong
-            && !(isAsked && swiped >= Swipe)) return;
+        bool hasSwiped = Math.Max(step7Mask.Swiped, eye.direction.Length()) >= Swipe;
+        bool hasLooked = Vector2.Distance(beginMoveCameraPos, place) > LookStraight || moveCameraDis > LookLong;
+        if (!hasLooked && !(isAsked && hasSwiped)) return;
         isNoviceGuidanceMoveCamera = true;
         if (isAsked) GoOn(Score, 3);
     }

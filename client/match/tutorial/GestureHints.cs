@@ -11,7 +11,8 @@ static class GestureHints
     /// <summary>Taps in the direction in which the paw points.</summary>
     public static void Tap(Widget hand)
     {
-        var (home, turn) = (hand.Position, hand.Rotation * MathF.PI / 180);
+        var home = hand.Position;
+        float turn = hand.Rotation * MathF.PI / 180;
         var ahead = new Vector2(MathF.Sin(turn), -MathF.Cos(turn)) * Reach;
         Repeat(hand, TapTime, t => hand.Position = home + ahead * MathF.Pow(MathF.Sin(t * MathF.PI), 4));
     }
@@ -20,9 +21,13 @@ static class GestureHints
     public static void Swipe(Node hand)
     {
         var paw = hand.Find<Widget>("paw");
-        var (home, path) = (paw.Position, paw.Flip ? way with { X = -way.X } : way);
-        Repeat(hand, SwipeTime, t => (paw.Position, paw.Alpha) = (home + path * Ease.InOut.At(Math.Min(1, t * 1.4f)),
-            Math.Clamp((1 - t) * 5, 0, 1)));
+        var home = paw.Position;
+        var path = paw.Flip ? way with { X = -way.X } : way;
+        Repeat(hand, SwipeTime, t =>
+        {
+            paw.Position = home + path * Ease.InOut.At(Math.Min(1, t * 1.4f));
+            paw.Alpha = Math.Clamp((1 - t) * 5, 0, 1);
+        });
     }
 
     /// <summary>Moves an arrow forward and back again.</summary>

@@ -27,7 +27,12 @@ public sealed partial class NoviceGuidanceGameView
     int step
     {
         get;
-        set => (field, stepTime, isBeside) = (value, App.Time, false);
+        set
+        {
+            field = value;
+            stepTime = App.Time;
+            isBeside = false;
+        }
     }
 
     /// <summary>
@@ -64,18 +69,26 @@ public sealed partial class NoviceGuidanceGameView
             ShowStepAfter(1);
             return;
         }
-        (step3Mask.IsOpen, step7Mask.IsOpen) = (step == Move, step == LookAround && !IsBusy);
+        step3Mask.IsOpen = step == Move;
+        step7Mask.IsOpen = step == LookAround && !IsBusy;
         bool waits = step is Attack or Cast && !CanTry;
-        Point(!waits ? step : isFoeNear ? Attack : Nothing);
+        if (!waits) Point(step);
+        else Point(isFoeNear ? Attack : Nothing);
         if (step is Farm or FellTower or FellPalace)
         {
-            ShowTip(step == Farm ? Earning : step == FellTower ? Tower : Palace);
+            ShowTip(step switch
+            {
+                Farm => Earning,
+                FellTower => Tower,
+                _ => Palace,
+            });
             OnTutorialNext();
             return;
         }
         if (waits)
         {
-            ShowTip(isFoeNear ? Attacking : isInMiddle ? Waiting : ToBattle);
+            if (isFoeNear) ShowTip(Attacking);
+            else ShowTip(isInMiddle ? Waiting : ToBattle);
             ShowStepAfter(RetryDelay);
             return;
         }
@@ -101,21 +114,26 @@ public sealed partial class NoviceGuidanceGameView
 
     void Teach(int lesson, float holeSize)
     {
-        (hasTip, isBeside) = (false, false);
+        hasTip = false;
+        isBeside = false;
         Teacher.maskScale = holeSize;
         Teacher.ShowStep(lesson);
-        (isTutorial, stepTime) = (true, App.Time);
+        isTutorial = true;
+        stepTime = App.Time;
     }
 
     void ShowTip(string text)
     {
-        (tip, hasTip) = (text, true);
+        tip = text;
+        hasTip = true;
         if (!IsSaved) tipsTxt.Text = MenuManager.Localization(text);
     }
 
     void HideTutorial()
     {
-        (isTutorial, step3Mask.IsOpen, step7Mask.IsOpen) = (false, false, false);
+        isTutorial = false;
+        step3Mask.IsOpen = false;
+        step7Mask.IsOpen = false;
         Teacher.HideTutorial();
         Point(Nothing);
         if (step == FellTower) ShowTip(Tower);
@@ -136,7 +154,11 @@ public sealed partial class NoviceGuidanceGameView
             return;
         }
         step3Mask.IsOpen = false;
-        if (step7Mask.IsOpen) (step7Mask.IsOpen, isNoviceGuidanceMoveCamera) = (false, true);
+        if (step7Mask.IsOpen)
+        {
+            step7Mask.IsOpen = false;
+            isNoviceGuidanceMoveCamera = true;
+        }
         if (IsTutorialNext())
         {
             step++;
@@ -187,7 +209,12 @@ public sealed partial class NoviceGuidanceGameView
         if (e.Step == step + 1 && !isTutorial)
         {
             if (!HasMissed) step = e.Step;
-            ShowStepAfter(step == LookAround ? 1 : step == BuyMore ? .1f : 0);
+            ShowStepAfter(step switch
+            {
+                LookAround => 1,
+                BuyMore => .1f,
+                _ => 0,
+            });
         }
         if (e.Step != FellPalace) return;
         maySkip = true;
@@ -204,7 +231,8 @@ public sealed partial class NoviceGuidanceGameView
         ShowTip(Teacher.GetStepText(lesson));
         After(3.5f, () =>
         {
-            (stepTime, isBeside) = (App.Time, false);                  // gives the player time to get away
+            stepTime = App.Time;                                       // gives the player time to get away
+            isBeside = false;
             Point(Nothing);
             ShowStep();
         });

@@ -58,9 +58,8 @@ public sealed partial class NoviceGuidanceGameView : Component
         eye = Scene.Root.Find("cameraCornerMove").GetComponent<AnalogStick>()!;
         step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(eye));
         herald = Scene.Root.Find("KillMessage");
-        lifeline = screen.Find("hiddenBtn").AddBehind(
-            new TutorialEmergencyButtons(controls.recoveryButton.Node, controls.backToCityButton.Node,
-                Scene.Root.Find("settingBtn")));
+        lifeline = new(controls.recoveryButton.Node, controls.backToCityButton.Node, Scene.Root.Find("settingBtn"));
+        screen.Find("hiddenBtn").AddBehind(lifeline);
         statisticsView = Scene.Root.GetComponentInChildren<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;
@@ -77,10 +76,12 @@ public sealed partial class NoviceGuidanceGameView : Component
         MatchSimulation.Session!.Events.Subscribe<EventNoviceGuidanceStep>(this, e => OnNoviceGuidanceStep(e));
         MatchSimulation.Session.Events.Subscribe<EventChangesHealth>(this, e => OnChangesHealth(e));
         TutorialEvents.OnTutorialNext += OnTutorialNext;
-        Teacher.AreasToKeepVisible = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe"))
-            .Append(skipTutorialObj)
-            .Where(static hint => hint.IsShown)
-            .Select(static hint => hint.Bounds.Shrink(-Sway, -Sway, -Sway, -Sway)).Append(FindHero());
+        Teacher.AreasToKeepVisible = () =>
+        {
+            var hints = Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj);
+            return hints.Where(static hint => hint.IsShown)
+                .Select(static hint => hint.Bounds.Shrink(-Sway, -Sway, -Sway, -Sway)).Append(FindHero());
+        };
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
     }
 
@@ -103,12 +104,17 @@ public sealed partial class NoviceGuidanceGameView : Component
     {
         const float beside = 2.4f, below = .5f;
         if (GameManager.GetEntityTransform(localEntity) is not { } hero) return default;
-        var (world, feet) = (hero.World, hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground));
+        var world = hero.World;
+        var feet = world.Bounds.Position + world.ToCanvas(hero.Ground);
         return new(feet.X - beside * world.Unit, feet.Y - hero.Top, beside * 2 * world.Unit,
             hero.Top + below * world.Unit);
     }
 
-    void DisableBots(bool disabled) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.AI_DISABLE_TOGGLE, new BoolData(disabled)), this);
+    void DisableBots(bool disabled)
+    {
+        var toggle = new UEvent(EventTypeName.AI_DISABLE_TOGGLE, new BoolData(disabled));
+        ObjectEventDispatcher.dispatcher.DispatchEvent(toggle, this);
+    }
 
     void OnSkipTutorial() => LocalInputNew.SendCommand(new NoviceGuidanceCommand());
 

@@ -43,8 +43,9 @@ public sealed unsafe partial class AnimationSystem
         // These interrupt any other clip: towers, for one, always fall while they shoot.
         bool cuts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
         if (isAirborne && !cuts) return true;
-        if (isPlayPreAnim ? name is "idle" or "walk" && animationTime > 0 : !cuts && animationTime > frameTime)
-            return true;
+        bool mustWait = isPlayPreAnim
+            ? name is "idle" or "walk" && animationTime > 0 : !cuts && animationTime > frameTime;
+        if (mustWait) return true;
         if (clip.Sequence == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;
         return name is "attack" or "skill_1" or "skill_2" or "skill_3" or "Skill_1" or "Skill_2" or "Skill_3"
             && time <= Shortest;
@@ -57,7 +58,8 @@ public sealed unsafe partial class AnimationSystem
     /// </summary>
     Fp GetAnimationTime(string name, out Fp startFrame, out Fp speed)
     {
-        (startFrame, speed) = (0, 0);
+        startFrame = 0;
+        speed = 0;
         var type = name switch
         {
             "attack" or "attack_2" => AbilityType.Attack,
@@ -73,7 +75,8 @@ public sealed unsafe partial class AnimationSystem
         var abilities = frame.Find<Abilities>(View.Entity);
         var ability = abilities == null ? null : abilities->GetAbility(frame, type);
         if (ability == null) return 0;
-        (startFrame, speed) = (ability->AnimationStartFrame, ability->AnimationSpeed);
+        startFrame = ability->AnimationStartFrame;
+        speed = ability->AnimationSpeed;
         return ability->AnimationPlayTime;
     }
 
@@ -84,8 +87,8 @@ public sealed unsafe partial class AnimationSystem
     {
         const string walking = "skill_1_walk";
         string name = Clip.Sequence;
-        return !name.StartsWith(walking, StringComparison.Ordinal) ? -1
-            : name.Length == walking.Length ? 1 : name[^1] - '0' + 1;
+        if (!name.StartsWith(walking, StringComparison.Ordinal)) return -1;
+        return name.Length == walking.Length ? 1 : name[^1] - '0' + 1;
     }
 
     public void ShowHeroImage()

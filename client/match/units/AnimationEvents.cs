@@ -42,8 +42,7 @@ public sealed unsafe partial class AnimationSystem
 
     void OnStrike(StrikeEffectType type)
     {
-        App.Tweens.Kill(this);
-        (View.Rotation, View.Stretch) = (0, Vector2.One);                 // undoes a reaction that hasn't ended
+        EndStrike();
         if (type == StrikeEffectType.Vibration)
             App.Tweens.Run(this, .5f, t => View.Stretch = Vector2.Lerp(new(1.25f, .75f), Vector2.One, t),
                 Ease.OutElastic);
@@ -51,13 +50,27 @@ public sealed unsafe partial class AnimationSystem
             App.Tweens.Run(this, 1.2f, t => View.Rotation = Swing(t * 3 % 1) * 10 * MathF.PI / 180, Ease.Linear);
     }
 
+    /// <summary>Undoes the reaction to a strike, if it hasn't ended yet.</summary>
+    void EndStrike()
+    {
+        App.Tweens.Kill(this);
+        View.Rotation = 0;
+        View.Stretch = Vector2.One;
+    }
+
     /// <summary>Swings to one side, to the other and back, in 0.1, 0.2 and 0.1 s.</summary>
-    static float Swing(float t) => t < .25f ? t * 4 : t < .75f ? 2 - t * 4 : t * 4 - 4;
+    static float Swing(float t) => t switch
+    {
+        < .25f => t * 4,
+        < .75f => 2 - t * 4,
+        _ => t * 4 - 4,
+    };
 
     void OnStunned(Fp time)
     {
         if (Clip.Sequence == "airborne") Clip.Play("idle");
-        Clip.Frozen = isStunned = true;
+        Clip.Frozen = true;
+        isStunned = true;
         animationTime = time;
         ShowHeroImage();
     }
@@ -74,11 +87,7 @@ public sealed unsafe partial class AnimationSystem
     void OnAbilityTriggered(in EventAbilityTriggered e)
     {
         if (isDead) return;
-        if (View.Rotation != 0)
-        {
-            App.Tweens.Kill(this);
-            (View.Rotation, View.Stretch) = (0, Vector2.One);
-        }
+        if (View.Rotation != 0) EndStrike();
         reductionFactor = e.ReductionFactor;
         if (View.Frame is not { } frame) return;
         if (IsFree(frame, e.Type)) animationTime = 0;
@@ -109,9 +118,7 @@ public sealed unsafe partial class AnimationSystem
 
     string ClipOf(AbilityType type, bool isSecond, FpVec2 aim) => type switch
     {
-        AbilityType.Attack => isSecond && IsContains("skill_3_loop_attack") ? "skill_3_loop_attack"
-            : IsContains("attack") && IsContains("attack_2") ? PickRandomClip("attack_2", "attack")
-                : Steep("attack", "60", "-60", aim),
+        AbilityType.Attack => AttackClip(isSecond, aim),
         AbilityType.Skill_2 => IsContains("skill_2") ? Steep("skill_2", "_60", "_-60", aim) : "Skill_2",
         AbilityType.Skill_3 => FirstOf("skill_3", "Skill_3"),
         AbilityType.Attack_Strengthen => isSecond && IsContains("skill_3_loop_attack")
@@ -123,6 +130,13 @@ public sealed unsafe partial class AnimationSystem
         _ => "skill_3_attack",
     };
 
+    string AttackClip(bool isSecond, FpVec2 aim)
+    {
+        if (isSecond && IsContains("skill_3_loop_attack")) return "skill_3_loop_attack";
+        if (IsContains("attack") && IsContains("attack_2")) return PickRandomClip("attack_2", "attack");
+        return Steep("attack", "60", "-60", aim);
+    }
+
     string FirstOf(string name, string other) => IsContains(name) ? name : other;
     static string PickRandomClip(string name, string other) => chance.NextSingle() > .5f ? name : other;
 
@@ -131,33 +145,46 @@ public sealed unsafe partial class AnimationSystem
     {
         if (!IsContains(name + up)) return name;
         Fp angle = FpVec2.Angle(new(View.FaceRight ? 1 : -1, 0), aim) * FpMath.Rad2Deg;
-        return angle < steepFrom || angle > steepTo ? name : name + (aim.Y > 0 ? up : down);
+        if (angle < steepFrom || angle > steepTo) return name;
+        return name + (aim.Y > 0 ? up : down);
     }
 
     void PlaySkill1(Frame frame, in EventAbilityTriggered e)
     {
         if (IsContains("skill_1_run")) abilityDuration = e.AbilityDuration;
-        if (!IsContains("skill_1")) PlayAnim("Skill_1", e.AnimationTime, false);
-        else if (!IsContains("skill_1_walk"))
-            PlayAnim(IsContains("skill_1_variation") ? PickRandomClip("skill_1_variation", "skill_1") : "skill_1",
-                e.AnimationTime, false);
-        else if (!ReadSpeed(CharacterProxy.Resolve(frame, View.Entity))) PlayAnim("skill_1", e.AnimationTime, false);
-        else
+        if (IsContains("skill_1") && IsContains("skill_1_walk"))
         {
-            // Each step of the walk has a cast that continues it.
-            int next = (int)Clip.Frame + 1;
-            string name = Clip.Sequence == "walk" && next < Clip.FrameCount - 1
-                ? "skill_1_walk_" + next : "skill_1_walk";
-            PlayAnim(name, e.AnimationTime, false);
-            if (Clip.Sequence == name) Clip.Rate = moveAnimSpeed.ToFloat();
+            bool isMoving = ReadSpeed(CharacterProxy.Resolve(frame, View.Entity));
+            if (isMoving) PlaySkill1OnTheMove(e.AnimationTime);
+            else PlayAnim("skill_1", e.AnimationTime, false);
+            return;
         }
+        string name = FirstOf("skill_1", "Skill_1");
+        if (name == "skill_1" && IsContains("skill_1_variation")) name = PickRandomClip("skill_1_variation", "skill_1");
+        PlayAnim(name, e.AnimationTime, false);
+    }
+
+    /// <summary>Plays the cast that continues the current step of the walk.</summary>
+    void PlaySkill1OnTheMove(Fp time)
+    {
+        int next = (int)Clip.Frame + 1;
+        bool isMidStep = Clip.Sequence == "walk" && next < Clip.FrameCount - 1;
+        string name = isMidStep ? "skill_1_walk_" + next : "skill_1_walk";
+        PlayAnim(name, time, false);
+        if (Clip.Sequence == name) Clip.Rate = moveAnimSpeed.ToFloat();
     }
 
     void OnAbilityTriggeredPre(AbilityType type, Fp time)
     {
         if (View.Frame is not { } frame) return;
-        string skill = type switch { AbilityType.Attack => "attack", AbilityType.Skill_1 => "skill_1",
-            AbilityType.Skill_2 => "skill_2", AbilityType.Skill_3 => "skill_3", _ => "" };
+        string skill = type switch
+        {
+            AbilityType.Attack => "attack",
+            AbilityType.Skill_1 => "skill_1",
+            AbilityType.Skill_2 => "skill_2",
+            AbilityType.Skill_3 => "skill_3",
+            _ => "",
+        };
         if (skill == "" || !IsContains(skill + "_idlePre")) return;
         bool walks = IsContains(skill + "_walkPre") && ReadSpeed(CharacterProxy.Resolve(frame, View.Entity));
         PlayAnim(skill + (walks ? "_walkPre" : "_idlePre"), time, true);
@@ -172,7 +199,8 @@ public sealed unsafe partial class AnimationSystem
         {
             AbilityType.Skill_1 or AbilityType.Skill_1_Strengthen => "skill_1",
             AbilityType.Skill_2 or AbilityType.Skill_2_Strengthen => "skill_2",
-            AbilityType.Skill_3 or AbilityType.Skill_3_Strengthen => "skill_3", _ => "",
+            AbilityType.Skill_3 or AbilityType.Skill_3_Strengthen => "skill_3",
+            _ => "",
         };
         float height = e.HealthBarHeight.ToFloat();
         switch (e.State)
@@ -227,8 +255,7 @@ public sealed unsafe partial class AnimationSystem
             else if (type == UnitType.Tower)
             {
                 PlayAnim("explosion", 0, false);
-                if (!EntityViews.Instance!.HasJumped)
-                    App.Scheduler.After(View, Collapse, RaiseDust);
+                if (!EntityViews.Instance!.HasJumped) App.Scheduler.After(View, Collapse, RaiseDust);
             }
             else
             {

@@ -70,8 +70,8 @@ public sealed unsafe partial class AnimationSystem : Component
     protected override void OnUpdate(float time)
     {
         frameTime = (Fp)(double)time;
-        if (IsLocal && View.Has<Abilities>()) View.World.Target = View.Get<CharacterData>().IsDead
-            ? EntityRef.None : View.Get<Abilities>().ShotTarget;
+        if (IsLocal && View.Has<Abilities>())
+            View.World.Target = View.Get<CharacterData>().IsDead ? EntityRef.None : View.Get<Abilities>().ShotTarget;
         ReadDeath();
         OnAirborne();
         if (animationTime > -frameTime) animationTime -= frameTime;
@@ -106,7 +106,8 @@ public sealed unsafe partial class AnimationSystem : Component
         View.FaceRight = unit.KCC->FaceRight;
         if (isStunned && data.PlayerState != PlayerState.Stunned)
         {
-            isStunned = Clip.Frozen = false;
+            isStunned = false;
+            Clip.Frozen = false;
             animationTime = 0;
         }
         if (isAirborne && data.PlayerState != PlayerState.Airborne)
@@ -235,7 +236,8 @@ public sealed unsafe partial class AnimationSystem : Component
             if (preBaseExplodeTime > 0) preBaseExplodeTime -= frameTime;
             else
             {
-                (basePreExplodeStart, baseBrokenStart) = (false, true);
+                basePreExplodeStart = false;
+                baseBrokenStart = true;
                 PlayAnim("death_explosion", baseExplodeTime, false);
             }
         }

@@ -24,7 +24,9 @@ public sealed class AutoSwitchAnimation : Component
     public void PlayClosingClip()
     {
         loopTime = 0;
-        if (View.Player!.Sequence != "out" && !Play("out")) View.OnDestroyEntity();
+        if (View.Player!.Sequence == "out") return;
+        bool isClosing = Play("out");
+        if (!isClosing) View.OnDestroyEntity();
     }
 
     protected override void OnUpdate(float time)
@@ -36,12 +38,17 @@ public sealed class AutoSwitchAnimation : Component
             if (clip.IsEnded) View.OnDestroyEntity();
             return;
         }
-        if (clip.Sequence == "in" && clip.IsEnded && !Play("loop")) Play("idle");
+        if (clip.Sequence == "in" && clip.IsEnded)
+        {
+            bool hasLoop = Play("loop");
+            if (!hasLoop) Play("idle");
+        }
         if (clip.Sequence == "in") return;
         if (loopTime <= 0) PlayClosingClip();
         else loopTime -= time;
     }
 
+    /// <summary>Plays a clip. Returns false if the effect has none of that name.</summary>
     bool Play(string name)
     {
         View.Player!.Rate = 1;

@@ -20,10 +20,11 @@ static unsafe class EffectSizes
         var kind = PooledEntityView.KindOf(look);
         if (kind == EffectKind.Line) return Line;
         var body = prototype.Find<PhysicsCollider2D>();
-        float? factor = LookComponent.Of(look).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor
-            ?? (kind == EffectKind.Area ? ScaleWithCollider.OfArea : null);
+        float? factor = LookComponent.Of(look).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor;
+        if (kind == EffectKind.Area) factor ??= ScaleWithCollider.OfArea;
         if (factor is not { } scale || body == null) return [kind is EffectKind.OnUnit or EffectKind.Mark ? .3f : .5f];
-        float radius = body->Radius.ToFloat(), max = radius + Growth(prototype);
+        float radius = body->Radius.ToFloat();
+        float max = radius + Growth(prototype);
         var sizes = new List<float> { max * scale };
         for (; radius < max; radius *= Step) sizes.Add(radius * scale);
         return sizes;

@@ -17,15 +17,16 @@ public sealed unsafe class GoldEffect : Component
 
     void OnKillEnemy(EntityRef enemy)
     {
-        if (!GameManager.IsLocalPlayer(View.Entity, true) || GameManager.GetEntityTransform(enemy) is not { } victim)
-            return;
-        var unit = View.Frame == null ? null : View.Frame.Find<CharacterData>(enemy);
+        if (!GameManager.IsLocalPlayer(View.Entity, true)) return;
+        if (GameManager.GetEntityTransform(enemy) is not { } victim || View.Frame is not { } frame) return;
+        var unit = frame.Find<CharacterData>(enemy);
         if (unit == null || unit->Type == UnitType.Base) return;
+        bool isMinion = unit->Type == UnitType.Minion;
         var from = victim.Ground + new Vector2(0, Behind);
         var coins = PooledEntityViewUpdater.Instance!.ShowEffect("gold_burst", from, 0);
-        coins.LookScale *= unit->Type == UnitType.Minion ? .6f : 1;
+        if (isMinion) coins.LookScale *= .6f;
         App.Tweens.Run(coins, Flight, t => coins.Ground = Vector2.Lerp(from, View.Ground, t), Ease.In, wait: .15f);
-        App.Sound.Play(unit->Type == UnitType.Minion ? "match/Coins" : "match/CoinsMany",
+        App.Sound.Play(isMinion ? "match/Coins" : "match/CoinsMany",
             place: View.World.ToSoundPosition(View.Ground), kind: SoundKind.Own);
     }
 }

@@ -12,8 +12,12 @@ public sealed class GolemGrowView : PolledStateView<Fp>
         view.Has<PassiveAbility>() && view.Get<PassiveAbility>().Passive.Field == PassiveAbilityData.GROW;
 
     /// <summary>Returns how much the hero has grown, relative to its normal size.</summary>
-    protected override Fp? Read() =>
-        IsFor(View) && View.Get<PassiveAbility>().Passive.Grow is var grow ? grow.ShapeAddition * grow.Layers : null;
+    protected override Fp? Read()
+    {
+        if (!IsFor(View)) return null;
+        var grow = View.Get<PassiveAbility>().Passive.Grow;
+        return grow.ShapeAddition * grow.Layers;
+    }
 
     protected override void Show(Fp growth, bool changes)
     {

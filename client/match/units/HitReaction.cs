@@ -43,11 +43,19 @@ public sealed class HitReaction : Component
 
     protected override void OnUpdate(float time)
     {
-        (View.HitStrength, View.Flash) = (force * side, lit < FlashTime ? force : 0);
+        View.HitStrength = force * side;
+        View.Flash = lit < FlashTime ? force : 0;
         lit += time;
-        bool isAlive = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead;
-        View.Player!.Face = !isAlive ? null : force > 0 ? "face_hurt" : IsWeak ? "face_sad" : null;
+        View.Player!.Face = FindFace();
         force = Math.Max(0, force - time / Time);
+    }
+
+    /// <summary>Returns the face that the unit makes; null for its usual one.</summary>
+    string? FindFace()
+    {
+        if (!View.Has<CharacterData>() || View.Get<CharacterData>().IsDead) return null;
+        if (force > 0) return "face_hurt";
+        return IsWeak ? "face_sad" : null;
     }
 
     bool IsWeak => View.Get<CharacterData>() is { Type: UnitType.Hero } unit

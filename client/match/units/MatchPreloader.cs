@@ -13,20 +13,20 @@ public sealed class MatchPreloader : Component
     /// <summary>Drawings that any match shows: buildings, minions, creatures, states and kills.</summary>
     static readonly (string Look, float Scale)[] common =
     [
-        ("battle/tower", .5f), ("battle/tower!", .5f), ("puppets/neutral_hedgehog", .3f),
-        ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
-        ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f), ("puppets/minion_mage", .26f),
-        ("puppets/minion_mage!", .26f),
+        ("battle/tower", .5f), ("battle/tower!", .5f),
+        ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
+        ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f),
+        ("puppets/minion_mage", .26f), ("puppets/minion_mage!", .26f),
         ("puppets/minion_tank", .26f), ("puppets/minion_tank!", .26f),
         ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f),
-        ("fx/hit_physical", .26f),
-        ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
-        ("fx/hit_physical", .5f), ("fx/slow", .5f), ("fx/lob_shadow", .17f), ("fx/lob_shadow", .3f), ("fx/frozen", .3f),
+        ("fx/hit_physical", .26f), ("fx/hit_physical", .3f), ("fx/hit_physical", .5f),
+        ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
+        ("fx/lob_shadow", .17f), ("fx/lob_shadow", .3f), ("fx/frozen", .3f),
         ("battle/fruit", .34f), ("battle/honey", .34f), ("battle/feather", .34f), ("battle/gate", .5f),
-        ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/respawn", .3f),
-        ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
-        ("fx/slow", .3f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f), ("fx/knock_up", .3f),
-        ("fx/silence", .3f),
+        ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f),
+        ("fx/respawn", .3f), ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
+        ("fx/slow", .3f), ("fx/slow", .5f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f),
+        ("fx/knock_up", .3f), ("fx/silence", .3f),
     ];
 
     /// <param name="IsOwn">whether the controls show this hero's skills</param>
@@ -76,9 +76,10 @@ public sealed class MatchPreloader : Component
     static void CompileMatch()
     {
         foreach (var type in typeof(MatchPreloader).Assembly.GetTypes())
-            if (type.Namespace == typeof(MatchPreloader).Namespace && !type.ContainsGenericParameters
-                && !type.IsSubclassOf(typeof(Delegate)))
-                RulesWarmup.Compile(type);
+        {
+            if (type.Namespace != typeof(MatchPreloader).Namespace) continue;
+            if (!type.ContainsGenericParameters && !type.IsSubclassOf(typeof(Delegate))) RulesWarmup.Compile(type);
+        }
     }
 
     static List<Fighter> Fighters(Frame frame)
@@ -117,21 +118,28 @@ public sealed class MatchPreloader : Component
     void PreparePortraits(List<Fighter> heroes)
     {
         string own = HeroLooks.WithoutSkin(heroes.Find(static hero => hero.IsOwn).Look ?? "");
-        for (int i = 0; i < 3; i++) App.Prerenderer.PrepareLook(Scene.Root.Find("UiSkill" + i).Find<Widget>("image"),
-            $"skill/{own}_{i + 1}");
-        foreach (var hero in heroes) App.Prerenderer.PrepareLook(Scene.Root.Find(hero.IsFoe ? "miniHero3" : "miniHero0")
-            .Find<Widget>("heroIcon"),
-            "face/" + hero.Look);
+        for (int i = 0; i < 3; i++)
+        {
+            var image = Scene.Root.Find("UiSkill" + i).Find<Widget>("image");
+            App.Prerenderer.PrepareLook(image, $"skill/{own}_{i + 1}");
+        }
+        foreach (var hero in heroes)
+        {
+            var icon = Scene.Root.Find(hero.IsFoe ? "miniHero3" : "miniHero0").Find<Widget>("heroIcon");
+            App.Prerenderer.PrepareLook(icon, "face/" + hero.Look);
+        }
     }
 
     void PrepareSounds(List<Fighter> heroes)
     {
         string[] own = ["attack", "skill_1", "skill_2", "skill_3", "press", "death", "kill", "idle"];
-        string[] all = ["hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun",
-            "match/MinionDeath",
-            "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp"];
-        App.Sound.Prepare([.. heroes.SelectMany(h =>
-            own.Select(sound => $"heroes/{HeroLooks.WithoutSkin(h.Look)}/{sound}")).Distinct(), .. all]);
+        string[] all =
+        [
+            "hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun",
+            "match/MinionDeath", "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp",
+        ];
+        var folders = heroes.Select(static hero => HeroLooks.WithoutSkin(hero.Look)).Distinct();
+        App.Sound.Prepare([.. folders.SelectMany(hero => own.Select(sound => $"heroes/{hero}/{sound}")), .. all]);
     }
 
     static List<(string, float)> Read(List<Fighter> heroes, Assets assets, PuppetFiles looks)
@@ -153,16 +161,23 @@ public sealed class MatchPreloader : Component
                 Add(look + "!");
             }
             foreach (var hero in heroes)
-                if (prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(hero.Look)}/", StringComparison.Ordinal))
-                    Add((looks.Exists(look + HeroLooks.SkinOf(hero.Look)) ? look + HeroLooks.SkinOf(hero.Look) : look)
-                        + (hero.IsFoe ? "!" : ""));
+            {
+                string folder = $"heroes/{HeroLooks.WithoutSkin(hero.Look)}/";
+                if (!prototype.Name.StartsWith(folder, StringComparison.Ordinal)) continue;
+                string inSkin = look + HeroLooks.SkinOf(hero.Look);
+                string worn = looks.Exists(inSkin) ? inSkin : look;
+                Add(hero.IsFoe ? worn + "!" : worn);
+            }
         }
         foreach (string line in ChainItem.Lines) found.AddRange(EffectSizes.Line.Select(size => ("fx/" + line, size)));
         // Adds the effects that these drawings leave behind.
         for (int i = 0; i < found.Count; i++)
             foreach (var component in LookComponent.Of(looks.Get(found[i].Item1)))
-                if (component.Shows is { } shown && !found.Contains(("fx/" + shown, .5f)))
-                    found.Add(("fx/" + shown, .5f));
+            {
+                if (component.Shows is not { } shown) continue;
+                var effect = ("fx/" + shown, .5f);
+                if (!found.Contains(effect)) found.Add(effect);
+            }
         return found;
     }
 }

@@ -30,8 +30,15 @@ public sealed class RangeWarningUI : Component
     void OnShowRangeCircle(in EventShowRangeCircle e)
     {
         if (!e.Player.IsNone && !GameManager.IsLocalPlayer(e.Player, true)) return;
-        Circle = e.InRange ? e.SafeInRange ? green : red : e.NearRange ? e.SafeInRange ? green : yellow : null;
+        Circle = ColourOf(e);
         radius = e.Range.ToFloat();
+    }
+
+    static Color? ColourOf(in EventShowRangeCircle e)
+    {
+        if (!e.InRange && !e.NearRange) return null;
+        if (e.SafeInRange) return green;
+        return e.InRange ? red : yellow;
     }
 
     internal void Draw(Painter painter)

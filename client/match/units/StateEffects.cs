@@ -32,7 +32,8 @@ public sealed class StateEffects : Component
     /// </summary>
     void ShowHit(in EventItemHit hit)
     {
-        if (Views.Find(hit.Item) != null || View.Frame?.Assets.Find(hit.Prototype) is not { } prototype) return;
+        if (Views.Find(hit.Item) != null) return;
+        if (View.Frame?.Assets.Find(hit.Prototype) is not { } prototype) return;
         string look = prototype.Note("Look");
         if (look.Length > 0 && View.LookAlpha > 0) Views.ShowEffect(Views.InSkin(look, striker), View, 0);
     }
@@ -48,20 +49,28 @@ public sealed class StateEffects : Component
         End();
         shownState = state;
         string look = LookOf(state);
-        // The frost hero holds units with ice around their feet. For heroes, the match itself knows who hit them last.
-        if (look is "stun" or "root" && HeroLooks.FolderOf(unit.Type == UnitType.Hero
-            ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : striker)
-            .StartsWith(frost, StringComparison.Ordinal))
-            look = "frozen";
+        // The frost hero holds units with ice around their feet.
+        if (look is "stun" or "root" && IsStruckByFrost(unit)) look = "frozen";
         if (look.Length > 0 && !IsShowing(look)) shown = Views.ShowEffect(look, View);
     }
 
     static string LookOf(PlayerState state) => state switch
     {
-        PlayerState.Stunned => "stun", PlayerState.Airborne => "knock_up", PlayerState.Silenced => "silence",
+        PlayerState.Stunned => "stun",
+        PlayerState.Airborne => "knock_up",
+        PlayerState.Silenced => "silence",
         PlayerState.Unmovable => "root",
-        PlayerState.SpeedUp => "speed", PlayerState.SlowDown => "slow", _ => "",
+        PlayerState.SpeedUp => "speed",
+        PlayerState.SlowDown => "slow",
+        _ => "",
     };
+
+    bool IsStruckByFrost(in CharacterData unit)
+    {
+        // For heroes, the match itself knows who hit them last.
+        var attacker = unit.Type == UnitType.Hero ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : striker;
+        return HeroLooks.FolderOf(attacker).StartsWith(frost, StringComparison.Ordinal);
+    }
 
     /// <summary>
     /// Returns whether the unit shows this effect already. Many skills that cause a state bring it along.

@@ -34,16 +34,15 @@ public sealed class UnitEvents : Component
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
-    internal void Route<TPart, TEvent>(Func<TEvent, EntityRef> whose,
-        Action<TPart, TEvent> tell) where TPart : Component where TEvent : unmanaged,
-        IFrameEvent =>
+    internal void Route<TPart, TEvent>(Func<TEvent, EntityRef> whose, Action<TPart, TEvent> tell)
+        where TPart : Component where TEvent : unmanaged, IFrameEvent =>
         Events.Subscribe<TEvent>(this, e =>
         {
             if (Views.Show(whose(e))?.GetComponent<TPart>() is { } part) tell(part, e);
         });
 
-    internal void ToAll<TPart, TEvent>(Action<TPart, TEvent> tell) where TPart : Component where TEvent : unmanaged,
-        IFrameEvent =>
+    internal void ToAll<TPart, TEvent>(Action<TPart, TEvent> tell)
+        where TPart : Component where TEvent : unmanaged, IFrameEvent =>
         Events.Subscribe<TEvent>(this, e =>
         {
             for (int i = 0; i < Views.Count; i++)

@@ -41,9 +41,11 @@ public sealed class Battlefield
 
         // Drawn for the size after the opening zoom, and stretched while the camera zooms: a new picture for each size
         // would take too long.
-        public Picture Picture(Painter painter) =>
-            painter.LookCache.Whole(part,
-                Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit);
+        public Picture Picture(Painter painter)
+        {
+            float size = Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit;
+            return painter.LookCache.Whole(part, size);
+        }
 
         bool IsFlipped => scale < 0 != world.IsMirrored;
 
@@ -54,9 +56,9 @@ public sealed class Battlefield
                 float size = Math.Abs(scale) * world.Unit / World.PixelsPerUnit;
                 var box = part.Rect!.Value;
                 var pivot = part.Pivot!.Value - box.Position;
+                if (IsFlipped) pivot.X = box.Width - pivot.X;
                 var foot = world.Bounds.Position + world.ToCanvas(at);
-                return new(foot.X - (IsFlipped ? box.Width - pivot.X : pivot.X) * size, foot.Y - pivot.Y * size,
-                    box.Width * size, box.Height * size);
+                return new(foot.X - pivot.X * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
             }
         }
 
@@ -69,7 +71,8 @@ public sealed class Battlefield
 
     public Battlefield(World world, ArtFiles art)
     {
-        (this.world, this.art) = (world, art);
+        this.world = world;
+        this.art = art;
         using var places = JsonDocument.Parse(art.ReadParts("battle/beyond").Notes);
         foreach (var sheet in places.RootElement.EnumerateObject())
         {
@@ -97,7 +100,8 @@ public sealed class Battlefield
 
     public void DrawBelow(Painter painter)
     {
-        if (edition != painter.LookCache.Edition) (edition, light) = (painter.LookCache.Edition, null);
+        if (edition != painter.LookCache.Edition) light = null;
+        edition = painter.LookCache.Edition;
         if (light == null) grounds.Clear();
         painter.Clear(lawn);
         foreach (var strip in map.Ground) DrawStrip(painter, strip);
@@ -116,10 +120,14 @@ public sealed class Battlefield
         painter.DrawPicture(Ground(painter, strip.Drawing), place, Color.White, b < a);
     }
 
-    Picture Ground(Painter painter, string file) =>
-        grounds.TryGetValue(file, out var drawn) ? drawn
-            : grounds[file] = Draw(painter, art.ReadWhole(file).Picture, art.ReadWhole(file).Size,
-                painter.PixelsPerUnit);
+    Picture Ground(Painter painter, string file)
+    {
+        if (grounds.TryGetValue(file, out var drawn)) return drawn;
+        var artwork = art.ReadWhole(file);
+        drawn = Draw(painter, artwork.Picture, artwork.Size, painter.PixelsPerUnit);
+        grounds[file] = drawn;
+        return drawn;
+    }
 
     /// <summary>Loads the drawings of the garden. Can run on any thread.</summary>
     public void Read()

@@ -29,8 +29,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
         Ground = MatchPosition + DisplayOffset;
         Arrived = Arrival();
-        Fallen = Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>() is { IsDead: true } unit
-            ? Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1) : 0;
+        Fallen = FindFallen();
     }
 
     /// <summary>
@@ -43,12 +42,20 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         float since = Frame!.Global.GameTime.ToFloat() - Next;
         if (Type != UnitType.Hero || since > 1 || !Has<PlayerData>() || GameManager.IsLocalPlayer(Entity, true))
             return 1;
-        return Math.Max(0, Ease.OutBack.At(Math.Clamp((since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime,
-            0, 1)));
+        float share = (since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime;
+        return Math.Max(0, Ease.OutBack.At(Math.Clamp(share, 0, 1)));
     }
 
     /// <summary>Seconds after a hero's death until its figure begins to fade, and the duration of the fade.</summary>
     const float Falling = .6f, Fading = .5f;
+
+    float FindFallen()
+    {
+        if (Type != UnitType.Hero || !Has<CharacterData>()) return 0;
+        ref readonly var unit = ref Get<CharacterData>();
+        if (!unit.IsDead) return 0;
+        return Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1);
+    }
 
     internal bool HasFallen => Fallen > 0;
 
@@ -56,13 +63,21 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     bool IsOwn => Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
 
+    bool IsBodyShown => LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen;
+
     // ---- the golden outline of the local hero
 
     Contour? contour;
 
-    internal override Contour? Contour =>
-        contour = IsOwn && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen
-            ? contour ?? new(this) : null;
+    internal override Contour? Contour
+    {
+        get
+        {
+            if (IsOwn && IsBodyShown) contour ??= new(this);
+            else contour = null;
+            return contour;
+        }
+    }
 
     public override void DrawBody(Painter painter)
     {
@@ -84,9 +99,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// Only heroes and the local hero's target are shown through obstacles. Other units would be clutter.
     /// </summary>
     internal bool ShowsSilhouette =>
-        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 }
-            && !IsInside && !IsBodyHidden
-            && !HasFallen;
+        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && IsBodyShown;
 
     internal override bool IsHidden => isHidden;
 
@@ -104,8 +117,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// Opponents who meet in a bush see each other, so their heads are drawn clearly there. Invisible heroes stay pale
     /// all over.
     /// </summary>
-    internal override float HeadAlpha => IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0
-        ? LookAlpha : 0;
+    internal override float HeadAlpha =>
+        IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0 ? LookAlpha : 0;
 
     /// <summary>Eyes, nose and mouth, by which players recognise a hero, in canvas units of the window.</summary>
     internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale,
@@ -139,13 +152,21 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         float mine = base.SortingY;
         foreach (var view in crowd)
         {
-            if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other
-                || other == this) continue;
+            if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other)
+                continue;
+            if (other == this) continue;
             float his = other.Depth;
-            if (isOwn ? his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2)
-                : his > mine && Covering(other) > .15f)
-                // Effects sort .01 beside their unit.
-                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);
+            // Effects sort .01 beside their unit.
+            if (isOwn)
+            {
+                bool isCovered = his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2);
+                if (isCovered) place = Math.Min(place ?? mine, his - .02f);
+            }
+            else
+            {
+                bool covers = his > mine && Covering(other) > .15f;
+                if (covers) place = Math.Max(place ?? mine, his + .02f);
+            }
         }
     }
 
@@ -154,7 +175,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// <summary>Returns the share of the other unit's face that this unit covers when it is drawn in front.</summary>
     float Covering(CharacterEntityView other)
     {
-        var (face, hidden) = (other.Face, Figure.Intersect(other.Face));
+        var face = other.Face;
+        var hidden = Figure.Intersect(face);
         return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
@@ -177,8 +199,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         public void DrawBody(Painter painter)
         {
             unit.contour?.Draw(painter, unit.Feet, unit.FigureAlpha);
-            unit.DrawAsOne(painter, unit.IsTranslucent ? unit.FigureAlpha
-                : unit.contour != null ? OwnGlimpsed : Glimpsed);
+            float alpha = unit.contour != null ? OwnGlimpsed : Glimpsed;
+            if (unit.IsTranslucent) alpha = unit.FigureAlpha;
+            unit.DrawAsOne(painter, alpha);
         }
     }
 
@@ -198,7 +221,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     internal override void Collect(List<IDepthSorted> objects)
     {
         base.Collect(objects);
-        if (IsInBush) objects.Add(ringOnLeaves ??= new(this));
+        if (!IsInBush) return;
+        ringOnLeaves ??= new(this);
+        objects.Add(ringOnLeaves);
     }
 
     internal override void DrawGround(Painter painter)
@@ -214,10 +239,17 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         ref readonly var unit = ref Get<CharacterData>();
         if (unit.IsDead) return;
         if (IsBuilding) GetComponent<RangeWarningUI>()?.Draw(painter);
-        var colours = UISettings.Default;
         if (World.Target == Entity)
-            DrawRing(painter, "foot_ring", colours.TargetColor,
-                unit.Type switch { UnitType.Minion => .8f, UnitType.Tower => 2.2f, UnitType.Base => 3, _ => 1.25f });
+        {
+            float size = unit.Type switch
+            {
+                UnitType.Minion => .8f,
+                UnitType.Tower => 2.2f,
+                UnitType.Base => 3,
+                _ => 1.25f,
+            };
+            DrawRing(painter, "foot_ring", UISettings.Default.TargetColor, size);
+        }
         if (unit.Type != UnitType.Hero) return;
         if (IsOwn)
         {
@@ -234,9 +266,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     {
         if (painter.LookCache.FindPart(name) is not { } piece) return;
         var size = piece.Rect!.Value.Size * (World.Unit / World.PixelsPerUnit * scale);
-        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit),
-            new Box(World.ToCanvas(Ground) + World.Bounds.Position - size / 2, size),
-            tint * LookAlpha);
+        var place = new Box(World.ToCanvas(Ground) + World.Bounds.Position - size / 2, size);
+        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit), place, tint * LookAlpha);
     }
 }
 

@@ -155,7 +155,11 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Canvas units per drawing unit.</summary>
     protected float Density => LookScale * World.Unit / World.PixelsPerUnit;
 
-    internal void Follow() => (Anchor, Position) = (Vector2.Zero, World.ToCanvas(Ground, Height));
+    internal void Follow()
+    {
+        Anchor = Vector2.Zero;
+        Position = World.ToCanvas(Ground, Height);
+    }
 
     /// <summary>Adds what stands upright to the list, which is sorted and drawn from back to front.</summary>
     internal virtual void Collect(List<IDepthSorted> objects) => objects.Add(this);
@@ -179,13 +183,15 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
         Player.Shadow = shadow && HasShadow && Height <= 0;
         Player.Tint = HitStrength == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(HitStrength) * Redness);
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
-        float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -HitStrength : HitStrength;  // buildings don't lean
+        float lean = World.IsMirrored ? -HitStrength : HitStrength;
+        if (LookScale > HeroScale) lean = 0;                                   // buildings don't lean
         if (Rotation != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Rotation + lean * Lean);
         feet.X += lean * Push * World.Unit;
         to *= Matrix3x2.CreateTranslation(feet);
         Player.Draw(painter, to, alpha: alpha);
         if (Flash <= 0) return;
-        (Player.Tint, Player.Shadow) = (new Color(Flash, Flash, Flash, 0), false);     // additive, so it covers nothing
+        Player.Tint = new Color(Flash, Flash, Flash, 0);                       // additive, so it covers nothing
+        Player.Shadow = false;
         Player.Draw(painter, to, alpha: alpha);
     }
 
@@ -235,8 +241,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     protected void DrawAsOne(Painter painter, float alpha)
     {
-        if (before >= 0) painter.DrawFigure(before, Feet - feetInGroup, alpha, HeadAlpha,
-            feetInGroup.Y - Chin * World.Unit);
+        if (before < 0) return;
+        painter.DrawFigure(before, Feet - feetInGroup, alpha, HeadAlpha, feetInGroup.Y - Chin * World.Unit);
     }
 
     /// <summary>Draws what floats above all units.</summary>

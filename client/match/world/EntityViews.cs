@@ -49,8 +49,9 @@ public abstract class EntityViews : Component
     public EntityView? Show(EntityRef entity)
     {
         if (views.TryGetValue(entity, out var shown)) return shown.View;
-        return MatchSimulation.Predicted is { } frame && frame.Has<View>(entity) && frame.Has<Transform2D>(entity)
-            ? Add(frame, entity)?.View : null;
+        if (MatchSimulation.Predicted is not { } frame) return null;
+        if (!frame.Has<View>(entity) || !frame.Has<Transform2D>(entity)) return null;
+        return Add(frame, entity)?.View;
     }
 
     protected override void OnCreate()
@@ -71,8 +72,8 @@ public abstract class EntityViews : Component
             if (!shown.IsReal) shown.IsReal = IsIn(frame, shown.View);
     }
 
-    bool IsIn(Frame frame, EntityView view) => frame.Exists(view.Entity) && frame.Has<View>(view.Entity)
-        && IsTrue(frame, view);
+    bool IsIn(Frame frame, EntityView view) =>
+        frame.Exists(view.Entity) && frame.Has<View>(view.Entity) && IsTrue(frame, view);
 
     /// <summary>
     /// Whether the entity was mispredicted. Objects can come and go before a verified tick shows them,
@@ -114,9 +115,12 @@ public abstract class EntityViews : Component
         if (prototype == null || CreateEntityViewInstance(frame, entity, prototype) is not { } view) return null;
         var shown = spare.Count > 0 ? spare.Pop() : new();
         shown.View = view;
-        (shown.Before, shown.Now) = (PlaceOf(frame, entity), PlaceOf(frame, entity));
-        (shown.Step, shown.Error) = (default, default);
-        (shown.Since, shown.IsReal) = (frame.Tick, IsIn(MatchSimulation.Verified!, view));
+        shown.Now = PlaceOf(frame, entity);
+        shown.Before = shown.Now;
+        shown.Step = default;
+        shown.Error = default;
+        shown.Since = frame.Tick;
+        shown.IsReal = IsIn(MatchSimulation.Verified!, view);
         views[entity] = shown;
         all.Add(shown);
         view.Ground = shown.Now;

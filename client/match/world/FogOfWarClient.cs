@@ -22,9 +22,10 @@ public sealed class FogOfWarClient : Component
     public static void Dismiss(Func<CharacterEntityView, bool> hides)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && hides(unit)
-                && unit.GetComponent<FogOfWarClient>() is { } seen)
-                seen.isDismissed = true;
+        {
+            if (EntityViews.Instance[i] is not CharacterEntityView unit || !unit.Has<KCC>() || !hides(unit)) continue;
+            if (unit.GetComponent<FogOfWarClient>() is { } fog) fog.isDismissed = true;
+        }
     }
 
     /// <summary>The position in the match counts for the fog, not the one where the unit is drawn.</summary>
@@ -35,23 +36,30 @@ public sealed class FogOfWarClient : Component
         || fog.IsVisibleForLocals((Fp)(double)Spot.X, (Fp)(double)Spot.Y, teamID, invisible)
             && (!isOnlyToOneselfShow || isOneself);
 
-    protected override void OnCreate() =>
-        View.Bound += () => (hasLooked, isDismissed, teamID, invisible) = (false, false, -1, false);
+    protected override void OnCreate() => View.Bound += () =>
+    {
+        hasLooked = false;
+        isDismissed = false;
+        teamID = -1;
+        invisible = false;
+    };
 
     protected override void OnUpdate(float time)
     {
         if (View.Has<CharacterData>())
         {
             ref readonly var unit = ref View.Get<CharacterData>();
-            (teamID, invisible) = (unit.TeamID, unit.Invisible.IsInvisible);
+            teamID = unit.TeamID;
+            invisible = unit.Invisible.IsInvisible;
         }
         else if (View.Has<ItemData>()) teamID = View.Get<ItemData>().TeamID;
         IsVisible = !isDismissed && IsVisibleForLocals();
         // Units fade in and out. A new view is shown or hidden at once.
-        float goal = IsVisible ? 1 : 0, step = hasLooked ? time / Fade : 1;
+        float goal = IsVisible ? 1 : 0;
+        float step = hasLooked ? time / Fade : 1;
         View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
         hasLooked = true;
-        View.IsBodyHidden = Setting.Instance is { settingInfo.isShowPlayer: false }
-            && GameManager.IsLocalPlayer(View.Entity, true);
+        View.IsBodyHidden =
+            Setting.Instance is { settingInfo.isShowPlayer: false } && GameManager.IsLocalPlayer(View.Entity, true);
     }
 }

@@ -60,7 +60,11 @@ public sealed class ForOfWar : Component
             int team = frame.Get<CharacterData>(hero).TeamID;
             bool isOwn = UserManager.Instance.ObjectId.Length > 0
                 && frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId;
-            if (isOwn || replayLocalHero.IsNone && team == 0) (replayLocalHero, teamID) = (hero, team);
+            if (isOwn || replayLocalHero.IsNone && team == 0)
+            {
+                replayLocalHero = hero;
+                teamID = team;
+            }
             if (isOwn) return;
         }
     }
@@ -93,6 +97,7 @@ public sealed class ForOfWar : Component
     public static void VecToXY(Fp x, Fp y, out int column, out int row)
     {
         var map = GameData.Map;
-        (column, row) = ((int)((x - map.FirstCell.X) / map.Cell), (int)((y - map.FirstCell.Y) / map.Cell));
+        column = (int)((x - map.FirstCell.X) / map.Cell);
+        row = (int)((y - map.FirstCell.Y) / map.Cell);
     }
 }

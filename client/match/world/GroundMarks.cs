@@ -14,8 +14,8 @@ static class GroundMarks
     {
         if (painter.LookCache.FindPart(ring) is not { } piece) return;
         var size = new Vector2(1, World.Depth) * (radius * 2 * world.Unit * EdgeOf(ring));
-        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit),
-            new Box(world.ToCanvas(ground, height) + world.Bounds.Position - size / 2, size), tint);
+        var place = new Box(world.ToCanvas(ground, height) + world.Bounds.Position - size / 2, size);
+        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit), place, tint);
     }
 
     /// <param name="way">direction on the ground</param>
@@ -25,13 +25,15 @@ static class GroundMarks
         float from, Vector2 size, float height = 0)
     {
         var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;             // one picture serves all zoom levels
-        if (painter.LookCache.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.PixelsPerUnit,
-            LookDetail.None) is not { } picture) return;
+        var picture = painter.LookCache.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.PixelsPerUnit,
+            LookDetail.None);
+        if (picture == null) return;
         float angle = MathF.Atan2(-way.Y, world.IsMirrored ? -way.X : way.X);
-        painter.DrawPicture(picture,
-            Matrix3x2.CreateTranslation(from / size.X,
-                -.5f) * Matrix3x2.CreateScale(size * world.Unit) * Matrix3x2.CreateRotation(angle)
-            * Matrix3x2.CreateScale(1, World.Depth) * Matrix3x2.CreateTranslation(world.ToCanvas(ground, height)
-                + world.Bounds.Position), Color.White);
+        var to = Matrix3x2.CreateTranslation(from / size.X, -.5f);
+        to *= Matrix3x2.CreateScale(size * world.Unit);
+        to *= Matrix3x2.CreateRotation(angle);
+        to *= Matrix3x2.CreateScale(1, World.Depth);
+        to *= Matrix3x2.CreateTranslation(world.ToCanvas(ground, height) + world.Bounds.Position);
+        painter.DrawPicture(picture, to, Color.White);
     }
 }

@@ -32,15 +32,16 @@ public sealed class BushView : EntityView
 
     public BushView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype)
     {
-        (back, front) = (new(this, EffectLayer.Below, Thick), new(this, EffectLayer.Above, -Thick));
-        count = Has<PhysicsCollider2D>() ? Math.Max(1, (int)(Get<PhysicsCollider2D>().Extents.X.ToFloat() * 2 / Wide))
-            : 1;
+        back = new(this, EffectLayer.Below, Thick);
+        front = new(this, EffectLayer.Above, -Thick);
+        float width = Has<PhysicsCollider2D>() ? Get<PhysicsCollider2D>().Extents.X.ToFloat() * 2 : 0;
+        count = Math.Max(1, (int)(width / Wide));
     }
 
     internal float FrontLeaves => Ground.Y - Thick;
 
-    internal bool Holds(Vector2 at) => Vector2.Abs(at - Ground) - new Vector2(Wide * count / 2 + 1, 2) is { X: < 0,
-        Y: < 0 };
+    internal bool Holds(Vector2 at) =>
+        Math.Abs(at.X - Ground.X) < Wide * count / 2 + 1 && Math.Abs(at.Y - Ground.Y) < 2;
 
     sealed class Leaves(BushView bush, EffectLayer layer, float behind) : IDepthSorted
     {

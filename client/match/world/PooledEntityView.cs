@@ -65,8 +65,12 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     public static EffectKind KindOf(Puppet look) => (look.Ground.X, look.Ground.Y) switch
     {
-        (320, 320) => EffectKind.Area, (320, 560) => EffectKind.OnUnit, (80, 150) => EffectKind.Mark,
-        (20, 40) => EffectKind.Line, (130, 246) => EffectKind.Thing, _ => EffectKind.Shot,
+        (320, 320) => EffectKind.Area,
+        (320, 560) => EffectKind.OnUnit,
+        (80, 150) => EffectKind.Mark,
+        (20, 40) => EffectKind.Line,
+        (130, 246) => EffectKind.Thing,
+        _ => EffectKind.Shot,
     };
 
     /// <summary>Returns the view to the pool. Called after its last clip.</summary>
@@ -85,8 +89,12 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>Sets the default size for its kind. An effect on a unit then takes the unit's size.</summary>
-    public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f,
-        EffectKind.Thing => .34f, _ => .5f };
+    public void SetSize() => LookScale = Kind switch
+    {
+        EffectKind.OnUnit or EffectKind.Mark => .3f,
+        EffectKind.Thing => .34f,
+        _ => .5f,
+    };
 
     public void SetRadius(float units) => LookScale = units * World.PixelsPerUnit / AreaRadius;
 
@@ -98,7 +106,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
             Carrier = null;
             return;
         }
-        (Ground, Height) = (Carrier.Ground, Carrier.Height);
+        Ground = Carrier.Ground;
+        Height = Carrier.Height;
         if (Kind == EffectKind.OnUnit) LookScale = Carrier.LookScale;
     }
 
@@ -109,7 +118,11 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     internal override void Collect(List<IDepthSorted> objects)
     {
-        if (Kind is EffectKind.OnUnit) objects.Add(behind ??= new(this));
+        if (Kind is EffectKind.OnUnit)
+        {
+            behind ??= new(this);
+            objects.Add(behind);
+        }
         if (Kind is EffectKind.OnUnit or EffectKind.Shot or EffectKind.Line or EffectKind.Thing) objects.Add(this);
     }
 
@@ -145,9 +158,9 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 // The drawing flies right. Shots to the left are mirrored, not rotated, so that nothing is upside down.
                 Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
-                Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X,
-                    size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Rotation),
-                        at - chest, layer);
+                var flight = Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Rotation);
+                var shape = Matrix3x2.CreateScale(side * size * Stretch.X, size * Stretch.Y);
+                Put(painter, shape * flight, at - chest, layer);
                 if (Height > 0 && !Entity.IsNone) World.DrawShadow(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
@@ -156,16 +169,15 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 {
                     var to = World.ToCanvas(end.Ground, end.Height) + World.Bounds.Position - chest;
                     var along = to - from;
-                    Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength,
-                        size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X)),
-                        from, layer);
+                    var slope = Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X));
+                    Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * slope, from, layer);
                     from = to;
                 }
                 break;
             case EffectKind.Mark:
-                if (Carrier != null)
-                    Put(painter, Matrix3x2.CreateScale(size),
-                        at + new Vector2(Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
+                if (Carrier == null) break;
+                float aside = Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep;
+                Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(aside, -Carrier.Top - 8), layer);
                 break;
             default:
                 if (Kind == EffectKind.Thing && Height > 0) World.DrawShadow(painter, Ground, LookScale / 2, LookAlpha);
@@ -178,16 +190,18 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     {
         int count = 0;
         foreach (var effect in unit.Effects)
+        {
             if (effect == this) break;
-            else if (effect.Kind == EffectKind.Mark) count++;
+            if (effect.Kind == EffectKind.Mark) count++;
+        }
         return count;
     }
 
     /// <summary>Draws the effect, unless its unit is hidden.</summary>
     void Put(Painter painter, in Matrix3x2 to, Vector2 at, EffectLayer layer)
     {
-        if (Carrier is not { IsHiddenByAbility: true })
-            Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer,
-                Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
+        if (Carrier is { IsHiddenByAbility: true }) return;
+        float alpha = Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1);
+        Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, alpha);
     }
 }

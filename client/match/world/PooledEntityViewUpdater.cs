@@ -25,7 +25,11 @@ public sealed class ViewPool
     public void StoreObject(EntityView view)
     {
         long prototype = view.AssetId;
-        if (!_pool.TryGetValue(prototype, out var views)) _pool[prototype] = views = [];
+        if (!_pool.TryGetValue(prototype, out var views))
+        {
+            views = [];
+            _pool[prototype] = views;
+        }
         if (!views.Contains(view)) views.Add(view);
         view.Visible = false;
     }
@@ -51,29 +55,44 @@ public sealed class PooledEntityViewUpdater : EntityViews
             SetSide(frame, known, look);
             return known;
         }
-        if (!App.PuppetFiles.Exists(look)) { Log.Error($"{prototype} stays invisible: drawing {look} is missing"); return null; }
-        EntityView view = isUnit ? new CharacterEntityView(entity, prototype)
-            : look == "battle/fountain" ? new FlatView(entity, prototype)
-                : look == "battle/bush" ? new BushView(entity, prototype)
-            : !frame.Has<ItemData>(entity) ? new EntityView(entity, prototype)
-            : prototype.Id == frame.Config.Recall.Id ? new RecallEntityView(entity, prototype)
-                : new PooledEntityView(entity, prototype);
+        if (!App.PuppetFiles.Exists(look))
+        {
+            Log.Error($"{prototype} stays invisible: drawing {look} is missing");
+            return null;
+        }
+        var view = CreateView(frame, entity, prototype, look);
         SetSide(frame, view, look);
-        view.LookScale = isUnit
-            ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => EntityView.HeroScale,
-                UnitType.Minion => .26f, _ => .5f }
-            : look.StartsWith("battle/", StringComparison.Ordinal) ? ScaleOf(look) : .5f;
+        view.LookScale = isUnit ? ScaleOf(frame.Get<CharacterData>(entity).Type) : ScaleOf(look);
         Node.Add(view);
         MatchComponents.AttachTo(view);
         return view;
     }
 
+    static EntityView CreateView(Frame frame, EntityRef entity, EntityPrototype prototype, string look)
+    {
+        if (frame.Has<CharacterData>(entity)) return new CharacterEntityView(entity, prototype);
+        if (look == "battle/fountain") return new FlatView(entity, prototype);
+        if (look == "battle/bush") return new BushView(entity, prototype);
+        if (!frame.Has<ItemData>(entity)) return new EntityView(entity, prototype);
+        if (prototype.Id == frame.Config.Recall.Id) return new RecallEntityView(entity, prototype);
+        return new PooledEntityView(entity, prototype);
+    }
+
     protected override bool IsTrue(Frame frame, EntityView view) =>
         view.AssetId == frame.Get<View>(view.Entity).Prototype.Id && view.Team == TeamOf(frame, view.Entity);
 
-    static int TeamOf(Frame frame, EntityRef entity) =>
-        frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID
-            : frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity).TeamID : -1;
+    static int TeamOf(Frame frame, EntityRef entity)
+    {
+        if (frame.Has<CharacterData>(entity)) return frame.Get<CharacterData>(entity).TeamID;
+        return frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity).TeamID : -1;
+    }
+
+    static float ScaleOf(UnitType type) => type switch
+    {
+        UnitType.Hero or UnitType.NPC => EntityView.HeroScale,
+        UnitType.Minion => .26f,
+        _ => .5f,
+    };
 
     static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
 
@@ -84,8 +103,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
     protected override void OnUpdate(float time)
     {
         base.OnUpdate(time);
-        if (MatchSimulation.Predicted is not { } frame || ForOfWar.Instance is not { } fog || fog.teamID == side)
-            return;
+        if (MatchSimulation.Predicted is not { } frame) return;
+        if (ForOfWar.Instance is not { } fog || fog.teamID == side) return;
         side = fog.teamID;
         for (int i = 0; i < Count; i++)
             if (this[i] is { Player: { } clip } view) SetSide(frame, view, clip.Puppet.Name.TrimEnd('!'));
@@ -96,9 +115,10 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// </summary>
     void SetSide(Frame frame, EntityView view, string look)
     {
-        int team = view.Team = TeamOf(frame, view.Entity);
-        var puppet = App.PuppetFiles.Get(team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity)
-            ? look + "!" : look);
+        int team = TeamOf(frame, view.Entity);
+        view.Team = team;
+        bool isRed = team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity);
+        var puppet = App.PuppetFiles.Get(isRed ? look + "!" : look);
         if (view.Player == null) view.Player = new SpriteClipPlayer(puppet);
         else view.Player.Puppet = puppet;
     }
@@ -123,12 +143,16 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     public PooledEntityView ShowEffect(string look, Vector2 at, float seconds)
     {
-        if (!effects.TryGetValue(look, out long id)) effects[look] = id = AssetId.Of("fx/" + look);
+        if (!effects.TryGetValue(look, out long id))
+        {
+            id = AssetId.Of("fx/" + look);
+            effects[look] = id;
+        }
         var view = (PooledEntityView?)_viewPool.GetPooledObject(id);
         if (view == null)
         {
-            view = new(EntityRef.None, null) { AssetId = id,
-                Player = new SpriteClipPlayer(App.PuppetFiles.Get("fx/" + look)) };
+            var clip = new SpriteClipPlayer(App.PuppetFiles.Get("fx/" + look));
+            view = new(EntityRef.None, null) { AssetId = id, Player = clip };
             Node.Add(view);
             MatchComponents.AttachTo(view);
         }
@@ -160,8 +184,12 @@ public sealed class PooledEntityViewUpdater : EntityViews
         string look = prototype.Note("Look");
         if (look.Length == 0) return "";
         if (frame.Has<CharacterData>(entity))
-            return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower",
-                UnitType.Base => "battle/base", _ => "puppets/" + look };
+            return frame.Get<CharacterData>(entity).Type switch
+            {
+                UnitType.Tower => "battle/tower",
+                UnitType.Base => "battle/base",
+                _ => "puppets/" + look,
+            };
         var item = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity) : default;
         if (HasNoEffect(frame, item)) return "";
         return App.PuppetFiles.Exists("fx/" + look) ? "fx/" + InSkin(look, item.Owner) : "battle/" + look;
@@ -176,15 +204,18 @@ public sealed class PooledEntityViewUpdater : EntityViews
         foreach (ref var behavior in frame.Open(item.BehaviorData))
         {
             if (behavior.Field != BehaviorData.FOLLOW) continue;
-            var (follow, unit) = (behavior.Follow, behavior.Follow.Target);
-            return (follow.Conditions & BehaviorConditions.Snap) == 0 ? item.IsOrdinaryAttack && unit == item.Owner
-                : frame.Has<CharacterData>(unit) && !item.CanReach(frame.Get<CharacterData>(unit).Type);
+            var unit = behavior.Follow.Target;
+            bool isAttached = (behavior.Follow.Conditions & BehaviorConditions.Snap) != 0;
+            if (!isAttached) return item.IsOrdinaryAttack && unit == item.Owner;
+            return frame.Has<CharacterData>(unit) && !item.CanReach(frame.Get<CharacterData>(unit).Type);
         }
         return false;
     }
 
     /// <summary>Returns the variant of an effect that matches its owner's skin, if there is one.</summary>
-    public string InSkin(string effect, EntityRef owner) =>
-        HeroLooks.SkinOf(HeroLooks.FolderOf(owner)) is { Length: > 0 } skin
-            && App.PuppetFiles.Exists("fx/" + effect + skin) ? effect + skin : effect;
+    public string InSkin(string effect, EntityRef owner)
+    {
+        string skin = HeroLooks.SkinOf(HeroLooks.FolderOf(owner));
+        return skin != "" && App.PuppetFiles.Exists("fx/" + effect + skin) ? effect + skin : effect;
+    }
 }

@@ -50,7 +50,8 @@ public sealed class TopDownCameraController : Component
     protected override void OnStart()
     {
         World.OrthographicSize = targetOrthographicSize + 1;
-        World.Center = cameraMovedPos = GameData.Map.Start;
+        World.Center = GameData.Map.Start;
+        cameraMovedPos = World.Center;
     }
 
     protected override void OnUpdate(float time)
@@ -82,15 +83,16 @@ public sealed class TopDownCameraController : Component
 
     void RunOpening(Frame frame, float time)
     {
-        if (frame.Global.GameTime >= 5) FinishZoom();
-        else
+        if (frame.Global.GameTime >= 5)
         {
-            ZoomIn(time);
-            if (hasAnnounceWelcome || MatchSimulation.Session!.IsFastForwarding) return;
-            hasAnnounceWelcome = true;
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE,
-                EventAnnounceParam.WELCOME), this);
+            FinishZoom();
+            return;
         }
+        ZoomIn(time);
+        if (hasAnnounceWelcome || MatchSimulation.Session!.IsFastForwarding) return;
+        hasAnnounceWelcome = true;
+        var welcome = new UEvent(EventTypeName.ANNOUNCE_VOICE, EventAnnounceParam.WELCOME);
+        ObjectEventDispatcher.dispatcher.DispatchEvent(welcome, this);
     }
 
     public void ZoomIn(float time)
@@ -118,20 +120,25 @@ public sealed class TopDownCameraController : Component
     {
         var aim = ground + BaseOffset;
         float half = World.LocalSize.Y / 2;
-        float min = highest - ((half - Band) / World.DefaultUnit - Ears) / World.Depth,
-        max = lowest + ((half - Herald) / World.DefaultUnit + Chin) / World.Depth;
+        float max = lowest + ((half - Herald) / World.DefaultUnit + Chin) / World.Depth;
         max = Math.Clamp(max, NearestLook, FarthestLook);
-        return new(aim.X, Math.Clamp(aim.Y, Math.Clamp(min, NearestLook, max), max));
+        float min = highest - ((half - Band) / World.DefaultUnit - Ears) / World.Depth;
+        min = Math.Clamp(min, NearestLook, max);
+        return new(aim.X, Math.Clamp(aim.Y, min, max));
     }
 
     void UpdateFighterHeights(float time)
     {
         float high = UpperLane, low = LowerLane;
         foreach (var hero in GameManager.Heroes)
-            if (Fighter(hero) is { } fighter && Math.Abs(fighter.Ground.X - World.Center.X) < Beside)
-                (high, low) = (Math.Max(high, fighter.Ground.Y), Math.Min(low, fighter.Ground.Y));
+        {
+            if (Fighter(hero) is not { } fighter || Math.Abs(fighter.Ground.X - World.Center.X) >= Beside) continue;
+            high = Math.Max(high, fighter.Ground.Y);
+            low = Math.Min(low, fighter.Ground.Y);
+        }
         float share = Math.Min(1, time * SlowInterpolationSpeed);
-        (highest, lowest) = (float.Lerp(highest, high, share), float.Lerp(lowest, low, share));
+        highest = float.Lerp(highest, high, share);
+        lowest = float.Lerp(lowest, low, share);
     }
 
     /// <summary>
@@ -146,10 +153,11 @@ public sealed class TopDownCameraController : Component
     /// </summary>
     Vector2? FindFight()
     {
-        if (Target == null || MatchSimulation.IsWatching || !Target.Has<CharacterData>()
-            || Target.Get<CharacterData>() is not { IsDead: true } own || own.TimeSinceCooldown.ToFloat() < Fall)
-                return null;
-        var (fight, min) = ((Vector2?)null, float.MaxValue);
+        if (Target == null || MatchSimulation.IsWatching || !Target.Has<CharacterData>()) return null;
+        ref readonly var own = ref Target.Get<CharacterData>();
+        if (!own.IsDead || own.TimeSinceCooldown.ToFloat() < Fall) return null;
+        Vector2? fight = null;
+        float min = float.MaxValue;
         foreach (var mate in GameManager.Heroes)
         {
             if (GameManager.EnemyHeroes.Contains(mate) || Fighter(mate) is not { } one) continue;
@@ -158,16 +166,21 @@ public sealed class TopDownCameraController : Component
                 if (Fighter(opponent) is not { } other || Vector2.Distance(one.Ground, other.Ground) > Reach) continue;
                 var middle = (one.Ground + other.Ground) / 2;
                 float way = Vector2.Distance(middle, World.Center);
-                if (way < min && Math.Abs(middle.X - Target.Ground.X) < Near) (fight, min) = (middle, way);
+                if (way >= min || Math.Abs(middle.X - Target.Ground.X) >= Near) continue;
+                min = way;
+                fight = middle;
             }
         }
         return fight;
     }
 
-    static EntityView? Fighter(EntityRef hero) =>
-        GameManager.GetEntityTransform(hero) is CharacterEntityView { LookAlpha: > 0, HasFallen: false } view
-            && !view.Get<CharacterData>().IsDead
-            ? view : null;
+    /// <summary>Returns the view of a hero that the player sees and that is alive, or null.</summary>
+    static EntityView? Fighter(EntityRef hero)
+    {
+        var view = GameManager.GetEntityTransform(hero);
+        if (view is not CharacterEntityView { LookAlpha: > 0, HasFallen: false }) return null;
+        return view.Get<CharacterData>().IsDead ? null : view;
+    }
 
     void Move(Vector2 to, float share) => World.Center = Vector2.Lerp(World.Center, to, Math.Clamp(share, 0, 1));
 
@@ -181,7 +194,8 @@ public sealed class TopDownCameraController : Component
             isMovingCamera = true;
             hasLookedAround = true;
             followCharacter = false;
-            lastCornerCameraPos = cameraMovedPos = World.Center;
+            lastCornerCameraPos = World.Center;
+            cameraMovedPos = World.Center;
             return;
         }
         var aim = fromScreen ? lastScreenCameraPos - new Vector2(x, y) * ScreenCameraMoveScale
@@ -195,19 +209,23 @@ public sealed class TopDownCameraController : Component
         followCharacter = true;
         isMovingCamera = false;
         hasLookedAround = false;
-        lastScreenCameraPos = cameraMovedPos = Target == null ? World.Center : FindCameraCenter(Target.Ground);
+        cameraMovedPos = Target == null ? World.Center : FindCameraCenter(Target.Ground);
+        lastScreenCameraPos = cameraMovedPos;
     }
 
     public void EndScreenMoveCamera()
     {
-        if (!gameEnded) (followCharacter, isMovingCamera) = (true, false);
+        if (gameEnded) return;
+        followCharacter = true;
+        isMovingCamera = false;
     }
 
     public void StopMoveCamera(bool fromScreen)
     {
         if (gameEnded) return;
-        if (fromScreen) (followCharacter, lastScreenCameraPos) = (false, cameraMovedPos);
-        else (followCharacter, isMovingCamera) = (true, false);
+        followCharacter = !fromScreen;
+        if (fromScreen) lastScreenCameraPos = cameraMovedPos;
+        else isMovingCamera = false;
     }
 
     public void MoveTowardsBasePos(Vector2 endPoint)

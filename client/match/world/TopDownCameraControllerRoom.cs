@@ -20,7 +20,7 @@ public sealed class TopDownCameraControllerRoom : Component
         if (App.Keys.IsPressed(Key.C)) Enabled = !Enabled;
         if (!Enabled || Target == null) return;
         var world = (World)Node;
-        world.Center = world.ClampCenter(Vector2.Lerp(world.Center, Target.Ground + BaseOffset,
-            Math.Clamp(time * InterpolationSpeed, 0, 1)));
+        float share = Math.Clamp(time * InterpolationSpeed, 0, 1);
+        world.Center = world.ClampCenter(Vector2.Lerp(world.Center, Target.Ground + BaseOffset, share));
     }
 }

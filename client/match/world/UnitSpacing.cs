@@ -37,7 +37,7 @@ public sealed class UnitSpacing : Component
     static readonly Vector2 first = new(.25f, .12f);
 
     /// <summary>
-    /// Share of its last offset from which a unit starts. Computed anew, the offset would flip from side to side when
+    /// Share of its last offset from which a unit starts. Without it, the offset would flip from side to side when
     /// another unit walks past.
     /// </summary>
     const float Memory = .8f;
@@ -81,14 +81,20 @@ public sealed class UnitSpacing : Component
         foreach (var unit in units)
         {
             places.Add(unit.MatchPosition + unit.DisplayOffset * Memory);
-            int others = 0;
-            if (unit.Type == UnitType.Hero)
-                foreach (var other in units)
-                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other)
-                        && Vector2.Distance(unit.MatchPosition, other.MatchPosition) < Nearby)
-                        others++;
+            int others = unit.Type == UnitType.Hero ? CountHeroesNear(unit) : 0;
             crowd.Add(Math.Max(0, others - 1) * MoreRoom);
         }
+    }
+
+    int CountHeroesNear(CharacterEntityView unit)
+    {
+        int count = 0;
+        foreach (var other in units)
+        {
+            if (other.Type != UnitType.Hero || other == unit || !IsSeen(other)) continue;
+            if (Vector2.Distance(unit.MatchPosition, other.MatchPosition) < Nearby) count++;
+        }
+        return count;
     }
 
     static bool IsOwn(CharacterEntityView unit) =>
@@ -98,12 +104,13 @@ public sealed class UnitSpacing : Component
 
     void SeparateUnits(int i, int k)
     {
-        var (one, other) = (units[i], units[k]);
+        var one = units[i];
+        var other = units[k];
         bool areHeroes = one.Type == UnitType.Hero && other.Type == UnitType.Hero;
-        var (size, otherSize) = areHeroes ? (one.LookScale / EntityView.HeroScale,
-            other.LookScale / EntityView.HeroScale) : (1, 1);
-        float room = areHeroes ? HeroRoom * (size + otherSize) / 2 + Math.Min(crowd[i], crowd[k])
-            : one.Type == other.Type ? MinionRoom : MixedRoom;
+        float size = areHeroes ? one.LookScale / EntityView.HeroScale : 1;
+        float otherSize = areHeroes ? other.LookScale / EntityView.HeroScale : 1;
+        float room = one.Type == other.Type ? MinionRoom : MixedRoom;
+        if (areHeroes) room = HeroRoom * (size + otherSize) / 2 + Math.Min(crowd[i], crowd[k]);
         if (Math.Abs(places[i].X - places[k].X) >= room) return;
         if (!IsSeen(one) || !IsSeen(other)) return;                               // a gap would give away a hidden unit
         var way = (places[i] - places[k] + new Vector2(0, Behind * (size - otherSize))) / new Vector2(1, Depth);
@@ -115,7 +122,16 @@ public sealed class UnitSpacing : Component
         bool isBehind = way.X > 0 != isRight && Vector2.Distance(one.MatchPosition, other.MatchPosition) < TooClose;
         if (apart < TooClose || isBehind) way = isRight ? first : -first;
         way = Vector2.Normalize(way) * (isBehind ? room + apart : room - apart) * new Vector2(1, Depth);
-        float share = IsOwn(one) ? 0 : one.Type == other.Type ? .5f : one.Type == UnitType.Hero ? 0 : 1;
-        (places[i], places[k]) = (places[i] + way * share, places[k] - way * (1 - share));
+        float share = ShareOf(one, other);
+        places[i] += way * share;
+        places[k] -= way * (1 - share);
+    }
+
+    /// <summary>Returns how much of the way the first unit moves, 0 to 1. The other one moves the rest.</summary>
+    static float ShareOf(CharacterEntityView one, CharacterEntityView other)
+    {
+        if (IsOwn(one)) return 0;
+        if (one.Type == other.Type) return .5f;
+        return one.Type == UnitType.Hero ? 0 : 1;
     }
 }

@@ -62,7 +62,8 @@ public sealed class World : Node
     /// <summary>Returns the nearest camera centre from which only the garden is visible.</summary>
     public Vector2 ClampCenter(Vector2 center)
     {
-        float high = OrthographicSize / Depth, wide = OrthographicSize * LocalSize.X / LocalSize.Y;
+        float high = OrthographicSize / Depth;
+        float wide = OrthographicSize * LocalSize.X / LocalSize.Y;
         return new(Within(center.X, GameData.Map.Left, GameData.Map.Right, wide),
             Within(center.Y, GameData.Map.Bottom, GameData.Map.Top, high));
     }

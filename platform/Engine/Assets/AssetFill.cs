@@ -16,14 +16,18 @@ public static class AssetFill
         params ReadOnlySpan<string> others) where T : class
     {
         if (!data.IsObject) reader.ReportError(data, $"a {target.GetType().Name} is written {{ … }}");
+        var type = target.GetType();
         foreach (var (name, value) in data.Fields)
+        {
             if (others.Contains(name)) continue;
-            else if (target.GetType().GetField(name, Public) is { } field && IsSetting(field))
+            if (type.GetField(name, Public) is { } field && IsSetting(field))
                 Set(value, field.FieldType, made => field.SetValue(target, made));
-            else if (target.GetType().GetProperty(name, Public) is { SetMethod.IsPublic: true } property)
+            else if (type.GetProperty(name, Public) is { SetMethod.IsPublic: true } property)
                 Set(value, property.PropertyType, made => property.SetValue(target, made));
-            else reader.ReportError(value,
-                $"{target.GetType().Name} has no \"{name}\"; it has {string.Join(", ", NamesOf(target.GetType()).Union([.. others]).Order())}");
+            else
+                reader.ReportError(value, $"{type.Name} has no \"{name}\"; "
+                    + $"it has {string.Join(", ", NamesOf(type).Union([.. others]).Order())}");
+        }
         return target;
 
         void Set(DataNode value, Type type, Action<object> set)
@@ -82,13 +86,15 @@ public static class AssetFill
         return null;
     }
 
-    static string Describe(Type type) =>
-        type == typeof(string) ? "a text"
-        : type == typeof(int) ? "a whole number"
-        : type == typeof(Fp) || type == typeof(float) ? "a number"
-        : type == typeof(bool) ? "true or false"
-        : type == typeof(FpVec2) || type == typeof(Vector2) ? "[x, y]"
-        : type.IsArray ? "a list" : $"a {type.Name}";
+    static string Describe(Type type)
+    {
+        if (type == typeof(string)) return "a text";
+        if (type == typeof(int)) return "a whole number";
+        if (type == typeof(Fp) || type == typeof(float)) return "a number";
+        if (type == typeof(bool)) return "true or false";
+        if (type == typeof(FpVec2) || type == typeof(Vector2)) return "[x, y]";
+        return type.IsArray ? "a list" : $"a {type.Name}";
+    }
 
     static Array MakeArray(IDataReader reader, Type element, DataNode data)
     {

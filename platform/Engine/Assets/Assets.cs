@@ -41,7 +41,11 @@ public sealed unsafe class Assets
     {
         get
         {
-            if (memory == null) Heap.Format((byte*)(memory = NativeMemory.AllocZeroed(HeapSize)), HeapSize);
+            if (memory == null)
+            {
+                memory = NativeMemory.AllocZeroed(HeapSize);
+                Heap.Format((byte*)memory, HeapSize);
+            }
             return Heap.At((byte*)memory);
         }
     }

@@ -59,7 +59,8 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
             Buffer.MemoryCopy(ImageOf(part), component, part.Kind.Size, part.Kind.Size);
             part.Shape.CopyLists(assets.Heap, frame.Heap, component);
         }
-        ((View*)frame.Place(ComponentKind.Of<View>(), entity))->Prototype = new(Id);
+        var view = (View*)frame.Place(ComponentKind.Of<View>(), entity);
+        view->Prototype = new(Id);
         frame.RaiseAdded(entity);
     }
 

@@ -34,8 +34,7 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
     public DataNode FindSource(EntityPrototype prototype, params ReadOnlySpan<string> path)
     {
         for (; path.Length > 0; path = path[..^1])
-            for (EntityPrototype? at = prototype; at != null; at = sources[at][Base] is { } named
-                ? FindBase(named) : null)
+            for (EntityPrototype? at = prototype; at != null; at = BaseOf(at))
                 if (sources[at].Find(path) is { } found) return found;
         return sources[prototype];
     }
@@ -59,9 +58,13 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
             if (kinds.TryGetValue(name, out var kind)) prototype.Fill(reader, kind, value);
             else if (notes.Contains(name) && value.IsText) prototype.SetNote(name, value.Text);
             else if (name != Base)
-                reader.ReportError(value, $"a prototype has no \"{name}\"; it can have {string.Join(", ", kinds.Keys.Concat(notes).Order())}");
+                reader.ReportError(value, $"a prototype has no \"{name}\"; "
+                    + $"it can have {string.Join(", ", kinds.Keys.Concat(notes).Order())}");
         prototype.IsFilled = true;
     }
+
+    EntityPrototype? BaseOf(EntityPrototype prototype) =>
+        sources[prototype][Base] is { } named ? FindBase(named) : null;
 
     EntityPrototype? FindBase(DataNode named) =>
         assets.Find(new AssetRef<EntityPrototype>(reader.Resolve(named.Text, typeof(EntityPrototype), named)));

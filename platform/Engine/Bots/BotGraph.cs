@@ -56,7 +56,10 @@ public sealed class BotGraph : Asset
             throw new ArgumentException($"a bot can have at most 32 events and {MaxKeys} keys");
         foreach (var state in states)
             for (int outer = state.Parent; outer >= 0; outer = states[outer].Parent)
-                if (++state.Depth >= MaxDepth)
+            {
+                state.Depth++;
+                if (state.Depth >= MaxDepth)
                     throw new ArgumentException($"{state.Name} is nested too deeply, or inside itself");
+            }
     }
 }

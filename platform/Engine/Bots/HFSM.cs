@@ -44,7 +44,8 @@ public static class HFSM
         if (agent.Tick != frame.Tick - 1)
         {
             agent.Heard = 0;
-            agent.State = agent.Left = -1;
+            agent.State = -1;
+            agent.Left = -1;
             Go(frame, entity, ref agent, graph, graph.Start);
         }
         else if (FindWay(frame, entity, ref agent, graph) is { } way)

@@ -27,7 +27,8 @@ public sealed unsafe partial class Frame
         head->Alive.Set(index);
         head->Top = Math.Max(head->Top, index + 1);
         head->MostTop = Math.Max(head->MostTop, head->Top);
-        return new(index, ++head->Version[index]);
+        head->Version[index]++;
+        return new(index, head->Version[index]);
     }
 
     /// <summary>Creates an entity from a prototype. Returns none if the prototype doesn't exist.</summary>
@@ -85,9 +86,9 @@ public sealed unsafe partial class Frame
     public void Remove<T>(EntityRef entity) where T : unmanaged
     {
         if (!Has<T>(entity)) return;
-        TypedComponentKind<T>.Instance.RaiseRemoved(this, entity,
-            FindRaw(TypedComponentKind<T>.Instance, entity.Index));
-        Drop(TypedComponentKind<T>.Instance, entity.Index);
+        var kind = TypedComponentKind<T>.Instance;
+        kind.RaiseRemoved(this, entity, FindRaw(kind, entity.Index));
+        Drop(kind, entity.Index);
     }
 
     /// <summary>
@@ -164,14 +165,15 @@ public sealed unsafe partial class Frame
         Walk(Of<A>(), Of<B>(), Alive, Alive, Alive, Alive);
     public EntityQuery With<A, B, C>() where A : unmanaged where B : unmanaged where C : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Alive, Alive, Alive);
-    public EntityQuery With<A, B, C,
-        D>() where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
+    public EntityQuery With<A, B, C, D>()
+        where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Alive, Alive);
     public EntityQuery With<A, B, C, D, E>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Of<E>(), Alive);
     public EntityQuery With<A, B, C, D, E, F>()
-        where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged where F : unmanaged =>
+        where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged
+        where F : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Of<E>(), Of<F>());
 
     ulong* Alive => head->Alive.Word;

@@ -1,3 +1,5 @@
+using System.Runtime.InteropServices;
+
 namespace Velmora.Engine;
 
 /// <summary>
@@ -55,11 +57,13 @@ public sealed unsafe class EventDelivery
     /// <summary>
     /// Calls a handler for every event of a type, in the order of subscription, until its owner unsubscribes.
     /// </summary>
-    public void Subscribe<T>(object owner, Action<T>? raised, Action<T>? cancelled = null) where T : unmanaged,
-        IFrameEvent
+    public void Subscribe<T>(object owner, Action<T>? raised, Action<T>? cancelled = null)
+        where T : unmanaged, IFrameEvent
     {
         if (T.Id >= channels.Length) Array.Resize(ref channels, T.Id * 2);
-        ((Channel<T>)(channels[T.Id] ??= new Channel<T>())).Handlers.Add((owner, raised, cancelled));
+        channels[T.Id] ??= new Channel<T>();
+        var channel = (Channel<T>)channels[T.Id]!;
+        channel.Handlers.Add((owner, raised, cancelled));
     }
 
     public void Unsubscribe(object owner)
@@ -77,8 +81,7 @@ public sealed unsafe class EventDelivery
         var bytes = frame.Raised.Bytes;
         for (int at = 0; at < bytes.Length;)
         {
-            ref readonly var head =
-                ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(bytes[at..]);
+            ref readonly var head = ref MemoryMarshal.AsRef<EventBuffer.Head>(bytes[at..]);
             var whole = bytes.Slice(at, head.Size);
             at += head.Size;
             if (!head.IsSynced)
@@ -117,7 +120,11 @@ public sealed unsafe class EventDelivery
 
     void Remember(ref DeliveredTick? tick, int number, int id, int hash, ReadOnlySpan<byte> whole)
     {
-        if (tick == null) shown[number] = tick = spare.Count > 0 ? spare.Pop() : new();
+        if (tick == null)
+        {
+            tick = spare.Count > 0 ? spare.Pop() : new();
+            shown[number] = tick;
+        }
         if (tick.Used + whole.Length > tick.Data.Length) Array.Resize(ref tick.Data, (tick.Used + whole.Length) * 2);
         whole.CopyTo(tick.Data.AsSpan(tick.Used));
         tick.Events.Add((id, hash, tick.Used));
@@ -149,8 +156,7 @@ public sealed unsafe class EventDelivery
         int kept = 0;
         for (int at = 0, size; at < waitingBytes; at += size)
         {
-            ref readonly var head =
-                ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(waiting.AsSpan(at));
+            ref readonly var head = ref MemoryMarshal.AsRef<EventBuffer.Head>(waiting.AsSpan(at));
             size = head.Size;
             if (!head.Lasts) continue;
             waiting.AsSpan(at, size).CopyTo(waiting.AsSpan(kept));
@@ -164,7 +170,8 @@ public sealed unsafe class EventDelivery
     {
         for (int at = 0; at < waitingBytes;)
         {
-            int id = BitConverter.ToInt32(waiting, at), size = BitConverter.ToInt32(waiting, at + 4);
+            int id = BitConverter.ToInt32(waiting, at);
+            int size = BitConverter.ToInt32(waiting, at + 4);
             fixed (byte* data = &waiting[at + sizeof(EventBuffer.Head)])
                 try
                 {

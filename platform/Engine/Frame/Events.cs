@@ -40,8 +40,8 @@ sealed unsafe class EventBuffer
         {
             T* data = (T*)(at + sizeof(Head));
             *data = e;
-            *(Head*)at = new() { Id = T.Id, Size = size, IsSynced = T.IsSynced, Lasts = T.Lasts,
-                Hash = Shape.Of<T>().Hash((byte*)data) };
+            int hash = Shape.Of<T>().Hash((byte*)data);
+            *(Head*)at = new() { Id = T.Id, Size = size, IsSynced = T.IsSynced, Lasts = T.Lasts, Hash = hash };
         }
         used += size;
     }

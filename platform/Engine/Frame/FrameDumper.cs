@@ -15,8 +15,10 @@ public static unsafe class FrameDumper
         {
             text.Append($"Entity {entity.Index:0000}\n");
             foreach (var kind in frame.Kinds)
-                if (frame.FindRaw(kind, entity.Index) is var component && component != null)
-                    kind.Shape.Print(text, frame.Heap, component, kind.Name, 1);
+            {
+                byte* component = frame.FindRaw(kind, entity.Index);
+                if (component != null) kind.Shape.Print(text, frame.Heap, component, kind.Name, 1);
+            }
         }
         return text.ToString();
     }

@@ -71,7 +71,10 @@ public sealed unsafe partial class Frame
         GlobalsShape.Load(from, Heap, GlobalsMemory);
         foreach (var kind in layout.Kinds)
             foreach (var entity in All())
-                if (from.Int() != 0) kind.Shape.Load(from, Heap, Place(kind, entity));
+            {
+                bool isThere = from.Int() != 0;
+                if (isThere) kind.Shape.Load(from, Heap, Place(kind, entity));
+            }
         ContactsShape.Load(from, Heap, (byte*)&head->Contacts);
         for (int slot = 0; slot < MaxPlayers; slot++)
         {
@@ -92,7 +95,8 @@ public sealed unsafe partial class Frame
             return found;
         for (int i = 0; i < Math.Max(Top, other.Top); i++)
         {
-            var (mine, its) = (new EntityRef(i, VersionOf(i)), new EntityRef(i, other.VersionOf(i)));
+            var mine = new EntityRef(i, VersionOf(i));
+            var its = new EntityRef(i, other.VersionOf(i));
             if (mine != its || Exists(mine) != other.Exists(its))
                 return $"entity {i}: {(Exists(mine) ? mine : default)} / {(other.Exists(its) ? its : default)}";
             if (!Exists(mine)) continue;

@@ -59,7 +59,8 @@ public readonly unsafe struct Heap
         var list = (ListHead*)(Base + handle);
         *list = default;
         list->ElementSize = elementSize;
-        list->Capacity = list->First = capacity;
+        list->Capacity = capacity;
+        list->First = capacity;
         list->Block = Take(elementSize * capacity);
         return handle;
     }
@@ -81,7 +82,8 @@ public readonly unsafe struct Heap
         var list = List(handle);
         if (list->Retired != 0) throw new InvalidOperationException("the list has been freed");
         if (list->Count == list->Capacity) Grow(list);
-        byte* element = Element(list, list->Count++);
+        byte* element = Element(list, list->Count);
+        list->Count++;
         NativeMemory.Clear(element, (nuint)list->ElementSize);
         return element;
     }
@@ -102,7 +104,8 @@ public readonly unsafe struct Heap
         for (int handle = head->Retired; handle != EndOfChain;)
         {
             var list = List(handle);
-            int next = list->Retired, size = list->ElementSize;
+            int next = list->Retired;
+            int size = list->ElementSize;
             Give(list->Block, size * list->First);
             for (int block = list->More, length = list->First; block != 0; length *= 2)
             {
@@ -153,7 +156,8 @@ public readonly unsafe struct Heap
 
     int Take(int bytes)
     {
-        int c = SizeClass(Math.Max(bytes, 1), out int size), block = head->Free[c];
+        int c = SizeClass(Math.Max(bytes, 1), out int size);
+        int block = head->Free[c];
         if (block != 0)
         {
             head->Free[c] = *(int*)(Base + block);

@@ -9,8 +9,8 @@ public readonly record struct ListOf<T>(int Handle) where T : unmanaged
 }
 
 /// <summary>The handle of a dictionary on the frame's heap, in insertion order; 0 = none.</summary>
-public readonly record struct MapOf<TKey, TValue>(int Handle) where TKey : unmanaged,
-    IEquatable<TKey> where TValue : unmanaged
+public readonly record struct MapOf<TKey, TValue>(int Handle)
+    where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
 {
     public bool IsNone => Handle == 0;
 }
@@ -27,7 +27,11 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
     readonly Heap heap;
     readonly int handle;
 
-    internal ListView(Heap heap, int handle) => (this.heap, this.handle) = (heap, handle);
+    internal ListView(Heap heap, int handle)
+    {
+        this.heap = heap;
+        this.handle = handle;
+    }
 
     public int Count => heap.List(handle)->Count;
 
@@ -84,7 +88,8 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
 
         public bool MoveNext()
         {
-            if (++index >= list->Count) return false;
+            index++;
+            if (index >= list->Count) return false;
             at = index > 0 && index < list->First ? at + sizeof(T) : heap.Element(list, index);
             return true;
         }

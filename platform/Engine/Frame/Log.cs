@@ -21,8 +21,11 @@ public static class Log
     public static ref bool IsForErrors => ref own.Value.IsForErrors;
 
     /// <summary>Raised for every line, repeated ones included, on the thread that logs it.</summary>
-    public static event Action<LogKind, string>? LineLogged { add => own.Value.Heard += value; remove =>
-        own.Value.Heard -= value; }
+    public static event Action<LogKind, string>? LineLogged
+    {
+        add => own.Value.Heard += value;
+        remove => own.Value.Heard -= value;
+    }
 
     /// <summary>
     /// Number of errors since the start, repeated ones included. Tests and tools fail a match if it has any.

@@ -27,14 +27,21 @@ public class SystemGroup(string name, params GameSystem[] children) : GameSystem
     }
 }
 
-public interface ISignalOnPlayerDataSet { void OnPlayerDataSet(Frame frame, int slot); }
+public interface ISignalOnPlayerDataSet
+{
+    void OnPlayerDataSet(Frame frame, int slot);
+}
 
-public interface ISignalOnComponentAdded<T> where T : unmanaged { void OnAdded(Frame frame, EntityRef entity,
-    ref T component); }
+public interface ISignalOnComponentAdded<T> where T : unmanaged
+{
+    void OnAdded(Frame frame, EntityRef entity, ref T component);
+}
 
 /// <summary>Sent before the component is removed. Its lists are still valid.</summary>
-public interface ISignalOnComponentRemoved<T> where T : unmanaged { void OnRemoved(Frame frame, EntityRef entity,
-    ref T component); }
+public interface ISignalOnComponentRemoved<T> where T : unmanaged
+{
+    void OnRemoved(Frame frame, EntityRef entity, ref T component);
+}
 
 /// <summary>The systems of a match in execution order, and the receivers of each signal.</summary>
 sealed class SystemList
@@ -62,7 +69,9 @@ sealed class SystemList
         foreach (var signal in All.SelectMany(s => s.GetType().GetInterfaces()).Distinct())
         {
             GameSystem[] heard = [.. All.Where(signal.IsInstanceOfType)];
-            Array.Copy(heard, bySignal[signal] = Array.CreateInstance(signal, heard.Length), heard.Length);
+            var receivers = Array.CreateInstance(signal, heard.Length);
+            Array.Copy(heard, receivers, heard.Length);
+            bySignal[signal] = receivers;
         }
     }
 
@@ -85,7 +94,13 @@ sealed class SystemList
     {
         int id = Signal<T>.Id;
         if (id >= receivers.Length) Array.Resize(ref receivers, id * 2);
-        return (receivers[id] ??= bySignal.GetValueOrDefault(typeof(T)) ?? none) as T[];
+        var found = receivers[id];
+        if (found == null)
+        {
+            found = bySignal.GetValueOrDefault(typeof(T)) ?? none;
+            receivers[id] = found;
+        }
+        return found as T[];
     }
 }
 
@@ -104,7 +119,8 @@ public readonly ref struct ReceiverQuery<T>(Frame frame, T[]? all) where T : cla
 
         public bool MoveNext()
         {
-            while (all != null && ++index < all.Length)
+            if (all == null) return false;
+            for (index++; index < all.Length; index++)
                 if (frame.IsEnabled((GameSystem)(object)all[index])) return true;
             return false;
         }

@@ -47,7 +47,8 @@ public unsafe ref struct EntityQuery
         {
             while (rest == 0)
             {
-                if (++word >= words) return false;
+                word++;
+                if (word >= words) return false;
                 rest = there[word];
             }
             int bit = BitOperations.TrailingZeroCount(rest);

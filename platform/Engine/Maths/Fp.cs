@@ -57,7 +57,8 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
     /// <summary>Returns the shortest text that <see cref="Parse"/> turns back into this number.</summary>
     public override string ToString()
     {
-        decimal exact = Math.Abs((decimal)Raw) / RawOne, shown = exact;
+        decimal exact = Math.Abs((decimal)Raw) / RawOne;
+        decimal shown = exact;
         for (decimal scale = 1; scale <= 100_000; scale *= 10)
         {
             shown = Math.Ceiling(exact * scale) / scale;

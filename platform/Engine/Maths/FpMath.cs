@@ -12,10 +12,11 @@ public static class FpMath
     public static Fp Clamp01(Fp a) => Min(Max(a, Fp.Zero), Fp.One);
     public static Fp Floor(Fp a) => new(a.Raw & -Fp.RawOne);
 
-    public static Fp Sqrt(Fp a) =>
-        a.Raw <= 0 ? Fp.Zero
-        : a.Raw < 1L << 47 ? new(Root(a.Raw << 16))
-        : new(Root(a.Raw) << 8);
+    public static Fp Sqrt(Fp a)
+    {
+        if (a.Raw <= 0) return Fp.Zero;
+        return a.Raw < 1L << 47 ? new(Root(a.Raw << 16)) : new(Root(a.Raw) << 8);
+    }
 
     /// <summary>Returns the integer square root, rounded down.</summary>
     internal static long Root(long n)

@@ -32,7 +32,8 @@ public record struct FpVec2
             if (size == 0) return default;
             // Scaled to 30 bits first, so that short vectors keep their direction and long ones don't overflow.
             int room = BitOperations.LeadingZeroCount(size) - 34;
-            long x = room > 0 ? X.Raw << room : X.Raw >> -room, y = room > 0 ? Y.Raw << room : Y.Raw >> -room;
+            long x = room > 0 ? X.Raw << room : X.Raw >> -room;
+            long y = room > 0 ? Y.Raw << room : Y.Raw >> -room;
             long length = FpMath.Root(x * x + y * y);
             return new(new((x << Fp.Bits) / length), new((y << Fp.Bits) / length));
         }
@@ -72,7 +73,12 @@ public record struct FpVec3
 {
     public Fp X, Y, Z;
 
-    public FpVec3(Fp x, Fp y, Fp z) => (X, Y, Z) = (x, y, z);
+    public FpVec3(Fp x, Fp y, Fp z)
+    {
+        X = x;
+        Y = y;
+        Z = z;
+    }
 
     public override readonly string ToString() => $"({X}, {Y}, {Z})";
 }

@@ -13,7 +13,8 @@ public partial struct NavMeshPathfinder
     public void SetTarget(Frame frame, FpVec2 target)
     {
         if (target != Target) KnowsWay = false;
-        (IsActive, Target) = (true, target);
+        IsActive = true;
+        Target = target;
     }
 
     public void Stop() => IsActive = false;

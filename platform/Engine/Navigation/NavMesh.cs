@@ -29,8 +29,11 @@ public sealed class NavMesh
     }
 
     /// <summary>Returns the first corner of the shortest path between two points.</summary>
-    public FpVec2 NextCorner(FpVec2 from, FpVec2 to) =>
-        (finder ??= new(frame.Map.Ways)).NextCorner(from, ref to, frame.OpenRegions);
+    public FpVec2 NextCorner(FpVec2 from, FpVec2 to)
+    {
+        finder ??= new(frame.Map.Ways);
+        return finder.NextCorner(from, ref to, frame.OpenRegions);
+    }
 
     /// <summary>Returns the walkable point nearest to a place.</summary>
     public FpVec2 Nearest(FpVec2 place) => NextCorner(place, place);
@@ -38,8 +41,9 @@ public sealed class NavMesh
     /// <summary>Returns the walkable point that would be nearest to a place if a region were open.</summary>
     public FpVec2 Nearest(FpVec2 place, int gate)
     {
+        finder ??= new(frame.Map.Ways);
         var nearest = place;
-        return (finder ??= new(frame.Map.Ways)).NextCorner(place, ref nearest, frame.OpenRegions | 1UL << gate);
+        return finder.NextCorner(place, ref nearest, frame.OpenRegions | 1UL << gate);
     }
 
     internal void MoveAgents()
@@ -82,7 +86,9 @@ public sealed class NavMesh
         agent.KnowsWay = true;
         var goal = agent.Target;
         var corner = finder!.NextCorner(position, ref goal, frame.OpenRegions);
-        if (!TurnsBack(agent, position, corner, goal)) (agent.Waypoint, agent.Goal) = (corner, goal);
+        if (TurnsBack(agent, position, corner, goal)) return;
+        agent.Waypoint = corner;
+        agent.Goal = goal;
     }
 
     /// <summary>
@@ -102,10 +108,11 @@ public sealed class NavMesh
     {
         agent.KnowsWay = false;
         var waypoint = agent.Waypoint;
-        bool isGoal = waypoint == agent.Goal, reset = isGoal;
+        bool isGoal = waypoint == agent.Goal;
+        bool reset = isGoal;
+        var flags = isGoal ? WaypointFlags.Target : WaypointFlags.None;
         foreach (var system in frame.Receivers<ISignalOnNavMeshWaypointReached>())
-            system.OnNavMeshWaypointReached(frame, entity, waypoint, isGoal ? WaypointFlags.Target : WaypointFlags.None,
-                ref reset);
+            system.OnNavMeshWaypointReached(frame, entity, waypoint, flags, ref reset);
         if (isGoal && reset) agent.Stop();
     }
 }

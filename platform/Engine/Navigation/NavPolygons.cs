@@ -69,8 +69,9 @@ public sealed class NavPolygons
         {
             int best = -1;
             var shortest = around;
-            foreach (int i in boxes.Overlapping((at.X - around).Raw, (at.Y - around).Raw, (at.X + around).Raw,
-                (at.Y + around).Raw, 0))
+            var near = boxes.Overlapping((at.X - around).Raw, (at.Y - around).Raw, (at.X + around).Raw,
+                (at.Y + around).Raw, 0);
+            foreach (int i in near)
             {
                 if (!polygons[i].IsOpen(regions)) continue;
                 var nearest = Nearest(polygons[i].Points, at);
@@ -98,7 +99,9 @@ public sealed class NavPolygons
         bool inside = true;
         for (int i = 0; i < points.Length; i++)
         {
-            FpVec2 from = points[i], way = points[(i + 1) % points.Length] - from, to = at - from;
+            var from = points[i];
+            var way = points[(i + 1) % points.Length] - from;
+            var to = at - from;
             if (FpVec2.FullCross(way, to) >= 0) continue;           // on the inner side of this edge
             inside = false;
             long along = FpVec2.FullDot(way, to), whole = FpVec2.FullDot(way, way);

@@ -31,9 +31,11 @@ sealed class PathFinder(NavPolygons ways)
     public FpVec2 NextCorner(FpVec2 from, ref FpVec2 goal, ulong regions)
     {
         var start = from;
-        int first = ways.Find(ref start, regions), last = ways.Find(ref goal, regions);
+        int first = ways.Find(ref start, regions);
+        int last = ways.Find(ref goal, regions);
         if (first >= 0 && FpVec2.Distance(from, start) > OffTheWay) return start;
-        return first == last || !Search(last, goal, first, start, regions) ? goal : Pull(first, last, start, goal);
+        if (first == last || !Search(last, goal, first, start, regions)) return goal;
+        return Pull(first, last, start, goal);
     }
 
     // An A* search from the goal to the start, so that the steps lead in walking direction.
@@ -68,7 +70,11 @@ sealed class PathFinder(NavPolygons ways)
         bool isNew = known.Search != search;
         // Already reached on a path that is at least as short.
         if (!isNew && (known.IsClosed || known.Whole <= step.Whole)) return;
-        if (isNew) open[openCount++] = polygon;
+        if (isNew)
+        {
+            open[openCount] = polygon;
+            openCount++;
+        }
         known = step;
         known.Search = search;
     }
@@ -79,7 +85,8 @@ sealed class PathFinder(NavPolygons ways)
         for (int i = 1; i < openCount; i++)
             if (steps[open[i]].Whole < steps[open[best]].Whole) best = i;
         int polygon = open[best];
-        open[best] = open[--openCount];
+        openCount--;
+        open[best] = open[openCount];
         steps[polygon].IsClosed = true;
         return polygon;
     }
@@ -95,7 +102,8 @@ sealed class PathFinder(NavPolygons ways)
         long part = FpVec2.FullDot(width, a), whole = FpVec2.FullDot(width, width);
         if (near > 0)
             part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(near, near + far) >> FpMath.Fine);
-        return part <= 0 ? door.Left : part >= whole ? door.Right : door.Left + NavPolygons.Part(width, part, whole);
+        if (part <= 0) return door.Left;
+        return part >= whole ? door.Right : door.Left + NavPolygons.Part(width, part, whole);
     }
 
     /// <summary>
@@ -110,18 +118,27 @@ sealed class PathFinder(NavPolygons ways)
     /// Whether the path gets to a point without bending around the other side's post: it passes the post on the inside,
     /// or ends before it.
     /// </summary>
-    static bool IsBefore(FpVec2 post, FpVec2 next, int inward) =>
-        inward * FpVec2.FullCross(post, next) is var turn
-            && (turn < 0 || turn == 0 && FpVec2.FullDot(next, next) < FpVec2.FullDot(post, post));
+    static bool IsBefore(FpVec2 post, FpVec2 next, int inward)
+    {
+        long turn = inward * FpVec2.FullCross(post, next);
+        return turn < 0 || turn == 0 && FpVec2.FullDot(next, next) < FpVec2.FullDot(post, post);
+    }
 
     /// <summary>Pulls the path tight through the portals and returns its first corner that isn't reached yet.</summary>
     FpVec2 Pull(int first, int last, FpVec2 from, FpVec2 goal)
     {
         int count = 0;
         for (int polygon = first; polygon != last; polygon = steps[polygon].Next)
-            if (count > 0 || !IsIn(steps[polygon].Door, from))
-                (posts[0][count], posts[1][count++]) = (steps[polygon].Door.Left, steps[polygon].Door.Right);
-        posts[0][count] = posts[1][count++] = goal;
+        {
+            ref var door = ref steps[polygon].Door;
+            if (count == 0 && IsIn(door, from)) continue;
+            posts[0][count] = door.Left;
+            posts[1][count] = door.Right;
+            count++;
+        }
+        posts[0][count] = goal;
+        posts[1][count] = goal;
+        count++;
 
         // Everything between the two tips is visible from the apex. Side 0 is the right one, side 1 the left one.
         var apex = from;
@@ -135,12 +152,14 @@ sealed class PathFinder(NavPolygons ways)
                 if (inward * FpVec2.FullCross(tips[side] - apex, next) < 0) continue;
                 if (tips[side] == apex || IsBefore(tips[other] - apex, next, inward))
                 {
-                    (tips[side], at[side]) = (posts[side][i], i);
+                    tips[side] = posts[side][i];
+                    at[side] = i;
                     continue;
                 }
                 apex = tips[other];                                     // the path bends here
                 if (FpVec2.Distance(from, apex) > ArrivalDistance) return apex;
-                i = at[side] = at[other];
+                at[side] = at[other];
+                i = at[other];
                 tips.Fill(apex);
                 break;
             }

@@ -89,9 +89,10 @@ readonly struct BodySnapshot
         {
             long enter = 0, leave = length;
             distance = 0;
-            if (!Cross(toX * cos + toY * sin, directionX * cos + directionY * sin, halfX, ref enter, ref leave)
-                || !Cross(toY * cos - toX * sin, directionY * cos - directionX * sin, halfY, ref enter, ref leave))
-                    return false;
+            if (!Cross(toX * cos + toY * sin, directionX * cos + directionY * sin, halfX, ref enter, ref leave))
+                return false;
+            if (!Cross(toY * cos - toX * sin, directionY * cos - directionX * sin, halfY, ref enter, ref leave))
+                return false;
             distance = enter;
             return true;
         }

@@ -43,8 +43,8 @@ public sealed partial class Physics2D
             if (body.Reports == ContactReports.None) continue;
             body.Bounds(out long width, out long height);
             int allowed = Mark(meets[body.Layer], QueryKinds.All | QueryKinds.Triggers);
-            foreach (int j in boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height,
-                allowed))
+            var near = boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height, allowed);
+            foreach (int j in near)
             {
                 ref readonly var other = ref bodies[j];
                 if (i == j || j < i && other.Reports != ContactReports.None) continue;      // found from the other body
@@ -60,14 +60,19 @@ public sealed partial class Physics2D
         found.Sort();
         count = 0;
         foreach (int contact in found)
+        {
             // An outline touched on several sides counts once.
-            if (count == 0 || contact != touching[count - 1]) touching[count++] = contact;
+            if (count > 0 && contact == touching[count - 1]) continue;
+            touching[count] = contact;
+            count++;
+        }
     }
 
     void AddContact(int body, int other, ContactReports reports)
     {
         if (count == touching.Length) Array.Resize(ref touching, count * 2);
-        touching[count++] = bodies[body].Entity.Index << First | other << ReportBits | (int)reports;
+        touching[count] = bodies[body].Entity.Index << First | other << ReportBits | (int)reports;
+        count++;
     }
 
     /// <summary>Reports a contact to both sides, whichever of them asked for reports.</summary>
@@ -75,7 +80,8 @@ public sealed partial class Physics2D
     {
         if ((contact & (int)(ContactReports.Enter | ContactReports.Stay)) == 0) return;
         bool begins = (contact & (int)ContactReports.Enter) != 0;
-        EntityRef first = At(contact >> First), second = At(contact >> ReportBits & 2 * Wall - 1);
+        var first = At(contact >> First);
+        var second = At(contact >> ReportBits & 2 * Wall - 1);
         Report(first, second, begins);
         if (!second.IsNone) Report(second, first, begins);
     }
@@ -106,9 +112,11 @@ public sealed partial class Physics2D
         int left = 0;
         for (int i = 0; i < kept.Count; i++)
         {
-            int contact = kept[i], second = contact >> ReportBits & 2 * Wall - 1;
-            if (frame.Exists(At(contact >> First)) && (second >= Wall || frame.Exists(At(second))))
-                kept[left++] = contact;
+            int contact = kept[i];
+            int second = contact >> ReportBits & 2 * Wall - 1;
+            if (!frame.Exists(At(contact >> First)) || second < Wall && !frame.Exists(At(second))) continue;
+            kept[left] = contact;
+            left++;
         }
         while (kept.Count > left) kept.RemoveAt(kept.Count - 1);
     }

@@ -55,14 +55,19 @@ sealed class HitList
     Hit2D[] hits = new Hit2D[4096];
     int start, end;
 
-    public void Clear() => start = end = 0;
+    public void Clear()
+    {
+        start = 0;
+        end = 0;
+    }
 
     public void Begin() => start = end;
 
     public void Add(in Hit2D hit)
     {
         if (end == hits.Length) Grow();
-        int at = end++;
+        int at = end;
+        end++;
         for (; at > start && hit.IsBefore(hits[at - 1]); at--) hits[at] = hits[at - 1];
         hits[at] = hit;
     }

@@ -51,9 +51,11 @@ public sealed partial class Physics2D
         int allowed = Mark(layerMask, kinds);
         long x = from.X.Raw, y = from.Y.Raw;
         var way = to - from;
-        FpVec2 direction = way.Normalized, low = new(FpMath.Min(from.X, to.X), FpMath.Min(from.Y, to.Y));
-        foreach (int i in boxes.Overlapping(low.X.Raw, low.Y.Raw, low.X.Raw + Math.Abs(way.X.Raw),
-            low.Y.Raw + Math.Abs(way.Y.Raw), allowed))
+        var direction = way.Normalized;
+        long left = Math.Min(from.X.Raw, to.X.Raw);
+        long bottom = Math.Min(from.Y.Raw, to.Y.Raw);
+        var near = boxes.Overlapping(left, bottom, left + Math.Abs(way.X.Raw), bottom + Math.Abs(way.Y.Raw), allowed);
+        foreach (int i in near)
         {
             ref readonly var body = ref bodies[i];
             if (!frame.Exists(body.Entity)) continue;

@@ -47,7 +47,9 @@ public sealed class Walls
     {
         for (int i = 0, n = points.Length; i < n; i++)
         {
-            FpVec2 before = points[(i + n - 1) % n], from = points[i], way = points[(i + 1) % n] - from;
+            var from = points[i];
+            var before = points[(i + n - 1) % n];
+            var way = points[(i + 1) % n] - from;
             yield return new(number, from, way, from - before, new FpVec2(-way.Y, way.X).Normalized);
         }
     }
@@ -93,8 +95,9 @@ public sealed class Walls
             hits.Add(WayOut(point));
             return;
         }
-        foreach (int i in boxes.Overlapping((point.X - reach).Raw, (point.Y - reach).Raw, (point.X + reach).Raw,
-            (point.Y + reach).Raw, 0))
+        var near = boxes.Overlapping((point.X - reach).Raw, (point.Y - reach).Raw, (point.X + reach).Raw,
+            (point.Y + reach).Raw, 0);
+        foreach (int i in near)
         {
             ref readonly var wall = ref walls[i];
             var to = point - wall.From;
@@ -106,7 +109,10 @@ public sealed class Walls
                 if (distance >= 0 && distance <= reach) hits.Add(new(wall.Outline, distance.Raw, point, -wall.Normal));
             }
             else if (FpVec2.FullDot(to, wall.WayBefore) >= 0 && to.Length <= reach)  // a corner that sticks out
-                hits.Add(new(wall.Outline, to.Length.Raw, point, to.Length.Raw < Hit2D.Behind ? -wall.Normal : -to));
+            {
+                var way = to.Length.Raw < Hit2D.Behind ? -wall.Normal : -to;
+                hits.Add(new(wall.Outline, to.Length.Raw, point, way));
+            }
         }
     }
 
@@ -137,11 +143,13 @@ public sealed class Walls
             return;
         }
         var to = from + direction * length;
-        foreach (int i in boxes.Overlapping(FpMath.Min(from.X, to.X).Raw, FpMath.Min(from.Y, to.Y).Raw,
-            FpMath.Max(from.X, to.X).Raw, FpMath.Max(from.Y, to.Y).Raw, 0))
+        var near = boxes.Overlapping(FpMath.Min(from.X, to.X).Raw, FpMath.Min(from.Y, to.Y).Raw,
+            FpMath.Max(from.X, to.X).Raw, FpMath.Max(from.Y, to.Y).Raw, 0);
+        foreach (int i in near)
         {
             ref readonly var wall = ref walls[i];
-            Fp toward = -FpVec2.Dot(direction, wall.Normal), height = FpVec2.Dot(from - wall.From, wall.Normal);
+            Fp toward = -FpVec2.Dot(direction, wall.Normal);
+            Fp height = FpVec2.Dot(from - wall.From, wall.Normal);
             if (toward <= 0 || height < 0) continue;
             var distance = height / toward;
             long along = FpVec2.FullDot(from + direction * distance - wall.From, wall.Way);

@@ -15,7 +15,12 @@ public sealed class BitStream
     readonly int end;
     int at;
 
-    BitStream(byte[] buffer, int bytes, bool writing) => (this.buffer, end, IsWriting) = (buffer, bytes * 8, writing);
+    BitStream(byte[] buffer, int bytes, bool writing)
+    {
+        this.buffer = buffer;
+        end = bytes * 8;
+        IsWriting = writing;
+    }
 
     public bool IsWriting { get; }
     public bool IsReading => !IsWriting;
@@ -73,7 +78,8 @@ public sealed class BitStream
 
     public void Serialize(ref long value)
     {
-        uint low = (uint)Bits((uint)value, 32), high = (uint)Bits((uint)(value >> 32), 32);
+        uint low = (uint)Bits((uint)value, 32);
+        uint high = (uint)Bits((uint)(value >> 32), 32);
         value = (long)high << 32 | low;
     }
 

@@ -43,8 +43,11 @@ public sealed class DataNode
     {
         var at = this;
         foreach (string step in path)
-            if ((at.IsList ? at.Items.ElementAtOrDefault(int.Parse(step)) : at[step]) is { } next) at = next;
+        {
+            var next = at.IsList ? at.Items.ElementAtOrDefault(int.Parse(step)) : at[step];
+            if (next != null) at = next;
             else if (!at.IsObject || !int.TryParse(step, out _)) return null;
+        }
         return at;
     }
 
@@ -56,8 +59,8 @@ public sealed class DataNode
     {
         ReadOnlySpan<byte> rest = text;
         if (rest.StartsWith("\uFEFF"u8)) rest = rest[3..];
-        var reader = new Utf8JsonReader(rest, new() { CommentHandling = JsonCommentHandling.Skip,
-            AllowTrailingCommas = true });
+        var options = new JsonReaderOptions { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+        var reader = new Utf8JsonReader(rest, options);
         int line = 1, counted = 0;
         try
         {

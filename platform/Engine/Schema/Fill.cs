@@ -31,11 +31,12 @@ public sealed unsafe partial class Shape
             case ShapeKind.Record:
                 foreach (var (name, value) in data.Fields)
                     if (Members.FirstOrDefault(m => m.Name == name) is not { Shape: { } shape } member)
-                        reader.ReportError(value,
-                            $"{Name} has no \"{name}\"; it has {string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order())}");
+                        reader.ReportError(value, $"{Name} has no \"{name}\"; it has "
+                            + string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order()));
                     else if (member.IsSetting) shape.Fill(reader, heap, at + member.At, value);
-                    else reader.ReportError(value,
-                        $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
+                    else
+                        reader.ReportError(value,
+                            $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
                 break;
             case ShapeKind.Union when data.IsObject && data.Fields.Count == 1:
                 FillUnion(reader, heap, at, data.Fields[0].Name, data.Fields[0].Value);
@@ -74,10 +75,13 @@ public sealed unsafe partial class Shape
         int[] had = [.. Enumerable.Range(0, heap.Count(old)).Select(i => *(int*)heap.At(old, i))];
         int list = heap.New(Element!.Size, had.Length + data.Fields.Count);
         foreach (var (name, value) in data.Fields)
-            if (had.Count(tag => tag == Element.TagOf(name)) is var same && same == 0)
-                Element.FillUnion(reader, heap, heap.Append(list), name, value);
-            else if (same > 1) reader.ReportError(value,
-                $"the base has {same} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
+        {
+            int same = had.Count(tag => tag == Element.TagOf(name));
+            if (same == 0) Element.FillUnion(reader, heap, heap.Append(list), name, value);
+            else if (same > 1)
+                reader.ReportError(value,
+                    $"the base has {same} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
+        }
         for (int i = 0; i < had.Length; i++)
         {
             byte* element = heap.Append(list);
@@ -104,8 +108,11 @@ public sealed unsafe partial class Shape
         Members[tag - 1].Shape.Fill(reader, heap, at + 8, data);
     }
 
-    void ComplainOfUnion(IDataReader reader, DataNode data) =>
-        reader.ReportError(data, $"{Name} is one of {string.Join(", ", Members.Select(m => m.Name.ToUpperInvariant()))}, written {{ \"NAME\": {{ … }} }}");
+    void ComplainOfUnion(IDataReader reader, DataNode data)
+    {
+        string names = string.Join(", ", Members.Select(m => m.Name.ToUpperInvariant()));
+        reader.ReportError(data, $"{Name} is one of {names}, written {{ \"NAME\": {{ … }} }}");
+    }
 
     void FillValue(IDataReader reader, byte* at, DataNode data)
     {
@@ -138,16 +145,27 @@ public sealed unsafe partial class Shape
         }
         else if (Type.IsGenericType && Type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
             *(long*)at = data.Text.Length == 0 ? 0 : reader.Resolve(data.Text, Type.GetGenericArguments()[0], data);
-        else reader.ReportError(data,
-            $"{Example()} is wanted here, not {(data.IsObject ? "{ … }" : data.IsList ? "[ … ]" : data.Text)}");
+        else
+        {
+            string written = data.Kind switch
+            {
+                JsonTokenType.StartObject => "{ … }",
+                JsonTokenType.StartArray => "[ … ]",
+                _ => data.Text,
+            };
+            reader.ReportError(data, $"{Example()} is wanted here, not {written}");
+        }
     }
 
     // Enum.TryParse also accepts numbers.
     bool Known(string names) => names.Split(',').All(n => System.Enum.IsDefined(Type, n.Trim()));
 
-    string Example() =>
-        Type == typeof(Fp) ? "a number" : Type == typeof(int) || Type == typeof(byte) ? "a whole number"
-        : Type == typeof(bool) ? "true or false" : Type == typeof(FpVec2) ? "[x, y]"
-            : Type == typeof(FpVec3) ? "[x, y, z]"
-        : "a name";
+    string Example()
+    {
+        if (Type == typeof(Fp)) return "a number";
+        if (Type == typeof(int) || Type == typeof(byte)) return "a whole number";
+        if (Type == typeof(bool)) return "true or false";
+        if (Type == typeof(FpVec2)) return "[x, y]";
+        return Type == typeof(FpVec3) ? "[x, y, z]" : "a name";
+    }
 }

@@ -32,7 +32,8 @@ public sealed unsafe partial class Shape
     {
         foreach (var step in Plan)
             if (step.What == StepKind.List) step.Shape!.Prepare();
-            else if (step.What == StepKind.Union) foreach (var member in step.Shape!.Members) member.Shape.Prepare();
+            else if (step.What == StepKind.Union)
+                foreach (var member in step.Shape!.Members) member.Shape.Prepare();
     }
 
     static void Collect(Shape shape, int at, List<Step> steps)
@@ -58,8 +59,11 @@ public sealed unsafe partial class Shape
     }
 
     /// <summary>Returns the shape of a union's active member, or null.</summary>
-    Shape? Active(byte* union) => *(int*)union is var tag && tag > 0 && tag <= Members.Length
-        ? Members[tag - 1].Shape : null;
+    Shape? Active(byte* union)
+    {
+        int tag = *(int*)union;
+        return tag > 0 && tag <= Members.Length ? Members[tag - 1].Shape : null;
+    }
 
     /// <summary>Frees all lists of a record, nested ones included, and sets their handles to 0.</summary>
     public void FreeLists(Heap heap, byte* at)
@@ -91,7 +95,8 @@ public sealed unsafe partial class Shape
                 int source = *(int*)(at + step.At);
                 if (source == 0) continue;
                 var element = step.Shape!;
-                int count = from.Count(source), list = to.New(element.Size, count);
+                int count = from.Count(source);
+                int list = to.New(element.Size, count);
                 for (int i = 0; i < count; i++)
                 {
                     byte* copy = to.Append(list);
@@ -129,7 +134,8 @@ public sealed unsafe partial class Shape
                     break;
                 case StepKind.List:
                     if (heap.IsNone) break;
-                    int list = *(int*)data, count = heap.Count(list);
+                    int list = *(int*)data;
+                    int count = heap.Count(list);
                     AddToChecksum(ref sum, (byte*)&count, 4);
                     for (int i = 0; i < count; i++) step.Shape!.AddToChecksum(ref sum, heap, heap.At(list, i));
                     break;

@@ -49,9 +49,12 @@ public sealed unsafe partial class Shape
         static Shape Make()
         {
             if (typeof(IRecord).IsAssignableFrom(typeof(T)))
-                return (Shape)typeof(Shape).GetMethod(nameof(OfRecord),
-                    System.Reflection.BindingFlags.NonPublic | System.Reflection.BindingFlags.Static)!
-                    .MakeGenericMethod(typeof(T)).Invoke(null, null)!;
+            {
+                const System.Reflection.BindingFlags own =
+                    System.Reflection.BindingFlags.NonPublic | System.Reflection.BindingFlags.Static;
+                var record = typeof(Shape).GetMethod(nameof(OfRecord), own)!.MakeGenericMethod(typeof(T));
+                return (Shape)record.Invoke(null, null)!;
+            }
             string name = typeof(T).Name;
             return name switch
             {
@@ -111,9 +114,8 @@ public sealed unsafe partial class Shape
             Element = new()
             {
                 Name = "Pair", Kind = ShapeKind.Record, Type = typeof(Pair<TKey, TValue>),
-                Size = sizeof(Pair<TKey, TValue>),
-                Width = key.Width + value.Width, Members = [new("Key", 0, key), new("Value", at, value)],
-                HasHandles = value.HasHandles,
+                Size = sizeof(Pair<TKey, TValue>), Width = key.Width + value.Width,
+                Members = [new("Key", 0, key), new("Value", at, value)], HasHandles = value.HasHandles,
             },
         };
     }
@@ -131,10 +133,7 @@ public sealed unsafe partial class Shape
     /// <param name="order">a component's place in the game's list; 0 for other records</param>
     public static Shape Record<T>(ShapeMember[] members, int order = 0) where T : unmanaged
     {
-        System.Array.Sort(members, (a, b) =>
-            a.Shape.Width != b.Shape.Width ? a.Shape.Width.CompareTo(b.Shape.Width)
-            : string.CompareOrdinal(a.Shape.Name, b.Shape.Name) is not 0 and var byType ? byType
-            : string.CompareOrdinal(WireName(a), WireName(b)));
+        System.Array.Sort(members, CompareWireOrder);
         int width = 0, alignment = 4;
         foreach (var member in members)
         {
@@ -148,6 +147,13 @@ public sealed unsafe partial class Shape
             Width = Math.Max((width + alignment - 1) / alignment * alignment, 4), Alignment = alignment,
             HasHandles = members.Any(m => m.Shape.HasHandles), Seed = order == 0 ? 17 : PrimeFrom(1013, order),
         };
+    }
+
+    static int CompareWireOrder(ShapeMember a, ShapeMember b)
+    {
+        if (a.Shape.Width != b.Shape.Width) return a.Shape.Width.CompareTo(b.Shape.Width);
+        int byType = string.CompareOrdinal(a.Shape.Name, b.Shape.Name);
+        return byType != 0 ? byType : string.CompareOrdinal(WireName(a), WireName(b));
     }
 
     /// <summary>Returns the n-th prime number, counted from one that is the first.</summary>

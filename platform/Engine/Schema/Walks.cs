@@ -124,23 +124,34 @@ public sealed unsafe partial class Shape
         {
             case ShapeKind.Record:
                 foreach (var member in Members)
-                    if (member.Shape.Difference(heapA, a + member.At, heapB, b + member.At,
-                        $"{path}.{member.Name}") is { } found) return found;
+                {
+                    string field = $"{path}.{member.Name}";
+                    var found = member.Shape.Difference(heapA, a + member.At, heapB, b + member.At, field);
+                    if (found != null) return found;
+                }
                 return null;
             case ShapeKind.Array:
                 for (int i = 0; i < Length; i++)
-                    if (Element!.Difference(heapA, a + i * Element.Size, heapB, b + i * Element.Size,
-                        $"{path}[{i}]") is { } found) return found;
+                {
+                    int at = i * Element!.Size;
+                    var found = Element.Difference(heapA, a + at, heapB, b + at, $"{path}[{i}]");
+                    if (found != null) return found;
+                }
                 return null;
             case ShapeKind.Union:
                 if (*(int*)a != *(int*)b) return $"{path}: member {*(int*)a} / {*(int*)b}";
                 return Active(a)?.Difference(heapA, a + 8, heapB, b + 8, $"{path}.{Members[*(int*)a - 1].Name}");
             case ShapeKind.List or ShapeKind.Map:
-                int listA = *(int*)a, listB = *(int*)b, count = heapA.Count(listA);
+                int listA = *(int*)a;
+                int listB = *(int*)b;
+                int count = heapA.Count(listA);
                 if (count != heapB.Count(listB)) return $"{path}: {count} / {heapB.Count(listB)} entries";
                 for (int i = 0; i < count; i++)
-                    if (Element!.Difference(heapA, heapA.At(listA, i), heapB, heapB.At(listB, i),
-                        $"{path}[{i}]") is { } found) return found;
+                {
+                    byte* itemA = heapA.At(listA, i), itemB = heapB.At(listB, i);
+                    var found = Element!.Difference(heapA, itemA, heapB, itemB, $"{path}[{i}]");
+                    if (found != null) return found;
+                }
                 return null;
             default:
                 return new Span<byte>(a, Size).SequenceEqual(new Span<byte>(b, Size))

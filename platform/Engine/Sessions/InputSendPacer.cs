@@ -29,7 +29,8 @@ public struct InputSendPacer
     public bool ShouldSend()
     {
         if (left == 0 && silent < Rest) return false;
-        (left, silent) = (Math.Max(left - 1, 0), 0);
+        left = Math.Max(left - 1, 0);
+        silent = 0;
         return true;
     }
 }

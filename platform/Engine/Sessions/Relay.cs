@@ -24,9 +24,10 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         int saved = pause * AtOnce;
 
         /// <param name="from">the first tick that may contain it</param>
-        /// <exception cref="InvalidDataException">The item is too large for any tick. It has to be rejected here: when
-        /// a tick closes, the
-        /// error would affect all players.</exception>
+        /// <exception cref="InvalidDataException">
+        /// The item is too large for any tick. It has to be rejected here: when a tick closes, the error would affect
+        /// all players.
+        /// </exception>
         public void Add(IWire thing, int from)
         {
             _ = BitStream.Write(thing);
@@ -90,8 +91,11 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     /// </param>
     /// <param name="isCall">whether it is a signal to other players. Signals have a stricter
     /// rate limit of their own, so that other commands don't wait for them</param>
-    public void Command(int slot, IWire command, int tick = 0, bool isCall = false) =>
-        (isCall ? seats[slot].Calls : seats[slot].Commands).Add(command, tick < Open + Ahead ? tick : 0);
+    public void Command(int slot, IWire command, int tick = 0, bool isCall = false)
+    {
+        var queue = isCall ? seats[slot].Calls : seats[slot].Commands;
+        queue.Add(command, tick < Open + Ahead ? tick : 0);
+    }
 
     public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
 
@@ -137,10 +141,12 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             var seat = seats[slot];
             ref var given = ref tick.Slots[slot];
             var (number, input) = seat.Early[Open % Ahead];
-            bool came = number == Open;
-            if (came) seat.Received = input;
-            seat.TicksWithoutInput = came ? 0 : seat.TicksWithoutInput == int.MaxValue
-                ? int.MaxValue : seat.TicksWithoutInput + 1;
+            if (number == Open)
+            {
+                seat.Received = input;
+                seat.TicksWithoutInput = 0;
+            }
+            else if (seat.TicksWithoutInput < int.MaxValue) seat.TicksWithoutInput++;
             given.Input = seat.Received;
             given.Flags = seat.TicksWithoutInput < absentAfter ? (byte)0 : SlotTick.NotPresent;
             given.Command = seat.Commands.Next(Open) ?? seat.Calls.Next(Open);

@@ -60,8 +60,8 @@ public interface IRelayLink
 public sealed class RelaySession : Session
 {
     const int SafeMargin = 2, MostAhead = 60;
-    const int MostAtOnce =
-        250;   // ticks per update: a late client catches up in steps, so that its window stays responsive
+    // Ticks per update: a late client catches up in steps, so that its window stays responsive.
+    const int MostAtOnce = 250;
     const double Fading = .98;    // how much of a burst still counts in the next rendered frame
 
     // Old ticks arrive in several batches. Fast-forwarding ends when the match has run
@@ -84,8 +84,8 @@ public sealed class RelaySession : Session
     double silent;
 
     /// <param name="setup">creates the match from the settings that the relay has for it</param>
-    public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup,
-        params int[] localSlots) : base(setup(link.Config), localSlots)
+    public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots)
+        : base(setup(link.Config), localSlots)
     {
         this.link = link;
         ahead = Setup.NewFrame(localSlots);
@@ -123,10 +123,11 @@ public sealed class RelaySession : Session
         if (link.Next <= Verified.Tick) StartAgain();
         int before = Verified.Tick;
         while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
-        bool changed = Verified.Tick != before, isFull = Verified.Tick == before + MostAtOnce;
+        bool changed = Verified.Tick != before;
+        bool isFull = Verified.Tick == before + MostAtOnce;
         silent = changed ? 0 : silent + seconds;
-        behind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few
-            ? Calm : behind - seconds;
+        bool isBehind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few;
+        behind = isBehind ? Calm : behind - seconds;
         IsFastForwarding = behind > 0;
         sentCommands.RemoveAll(own => own.Tick <= Verified.Tick);
 
@@ -134,14 +135,19 @@ public sealed class RelaySession : Session
         // player's newest input is in the first tick of a rendered frame, so that one has to arrive in time, not only
         // the last.
         int margin = link.Margin - ((int)burst - 1);
-        double speed = margin < SafeMargin ? 1.1 : margin > SafeMargin + 3 ? 0.95 : 1;
+        double speed = 1;
+        if (margin < SafeMargin) speed = 1.1;
+        else if (margin > SafeMargin + 3) speed = 0.95;
         int due = clock.TakeDueTicks(seconds * speed);
         burst = Math.Max(due, burst * Fading);
         int target = present + due;
         // After a pause, the relay has overtaken this client. It has to jump ahead:
         // it would send no more inputs, so its margin would never change.
         if (target <= Verified.Tick)
-            target = Verified.Tick + (due > 0 ? SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000 : 0);
+        {
+            int lead = SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000;
+            target = Verified.Tick + (due > 0 ? lead : 0);
+        }
         target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MostAhead);
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
         link.Flush();
@@ -157,7 +163,8 @@ public sealed class RelaySession : Session
     {
         using var first = Setup.FirstFrame();
         Verified.CopyFrom(first);
-        (present, behind) = (0, Calm);
+        present = 0;
+        behind = Calm;
         closed.Clear();
         sentCommands.Clear();
     }

@@ -16,7 +16,8 @@ public sealed class RollbackDrill : IDisposable
     /// <param name="wrong">makes up the input of a slot</param>
     public RollbackDrill(MatchSetup setup, int ticks, int seed, Func<Random, int, SlotTick> wrong)
     {
-        (this.ticks, this.wrong) = (ticks, wrong);
+        this.ticks = ticks;
+        this.wrong = wrong;
         random = new(seed);
         kept = setup.FirstFrame();
         work = setup.NewFrame();

@@ -11,7 +11,8 @@ public static class RulesWarmup
 {
     const int Ticks = 3000;
     const int MemberReferences = 0x0A000000, GenericMethods = 0x2B000000;     // metadata tables of an assembly
-    const BindingFlags Own = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance;
+    const BindingFlags Own = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic
+        | BindingFlags.Static | BindingFlags.Instance;
 
     static int begun;
 
@@ -100,9 +101,9 @@ public static class RulesWarmup
         for (int row = 1; ; row++)
             try
             {
-                if (module.ResolveMember(table + row) is MethodBase { IsAbstract: false,
-                    ContainsGenericParameters: false } method
-                    && (method.IsGenericMethod || method.DeclaringType is { IsGenericType: true })) Compile(method);
+                var member = module.ResolveMember(table + row);
+                if (member is not MethodBase { IsAbstract: false, ContainsGenericParameters: false } method) continue;
+                if (method.IsGenericMethod || method.DeclaringType is { IsGenericType: true }) Compile(method);
             }
             catch (ArgumentOutOfRangeException) { return; }
             catch (ArgumentException) { }       // depends on the type arguments of its caller

@@ -67,7 +67,8 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     public bool Receive(TickInput tick)
     {
         if (read == Log.Count) return false;
-        Log.Read(Log[read++], tick);
+        read++;
+        Log.Read(Log[read - 1], tick);
         for (int slot = 0; slot < records.Length; slot++)
             if (records[slot] > 0 && tick.Slots[slot].Record != null) records[slot]--;
         return true;
@@ -104,7 +105,8 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     void Send(Action arrive)
     {
         if (now < backAt || random.NextDouble() < loss) return;
-        travelling.Enqueue(arrive, (now + delay + random.NextDouble() * jitter, packets++));
+        packets++;
+        travelling.Enqueue(arrive, (now + delay + random.NextDouble() * jitter, packets));
     }
 
     void SendReliably(Action arrive)
@@ -112,6 +114,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
         double at = Math.Max(now, backAt) + delay + random.NextDouble() * jitter;
         while (random.NextDouble() < loss) at += delay * 2 + 0.05;
         reliableAt = Math.Max(reliableAt, at);
-        travelling.Enqueue(arrive, (reliableAt, packets++));
+        packets++;
+        travelling.Enqueue(arrive, (reliableAt, packets));
     }
 }

@@ -36,8 +36,11 @@ public sealed class TickLog(GameRules rules)
         {
             ref var now = ref tick.Slots[slot];
             ref var before = ref last.Slots[slot];
-            int what = (now.Input != before.Input ? HasInput : 0) | (now.Flags != before.Flags ? HasFlags : 0)
-                     | (now.Command != null ? HasCommand : 0) | (now.Record != null ? HasRecord : 0);
+            int what = 0;
+            if (now.Input != before.Input) what |= HasInput;
+            if (now.Flags != before.Flags) what |= HasFlags;
+            if (now.Command != null) what |= HasCommand;
+            if (now.Record != null) what |= HasRecord;
             if (what == 0) continue;
             changed |= 1 << slot;
             Put((byte)what);
@@ -75,18 +78,25 @@ public sealed class TickLog(GameRules rules)
         for (int slot = 0; slot < Frame.MaxPlayers; slot++)
         {
             ref var given = ref tick.Slots[slot];
-            (given.Command, given.Record) = (null, null);
+            given.Command = null;
+            given.Record = null;
             if ((changed >> slot & 1) == 0) continue;
-            int what = from[at++];
+            int what = from[at];
+            at++;
             if ((what & HasInput) != 0)
             {
                 given.Input = BitConverter.ToUInt128(from[at..]);
                 at += 16;
             }
-            if ((what & HasFlags) != 0) given.Flags = from[at++];
+            if ((what & HasFlags) != 0)
+            {
+                given.Flags = from[at];
+                at++;
+            }
             if ((what & HasCommand) != 0)
             {
-                int type = from[at++];
+                int type = from[at];
+                at++;
                 given.Command = TakeWire(type < rules.Commands.Count ? rules.Commands[type]() : null, from, ref at);
             }
             if ((what & HasRecord) != 0)

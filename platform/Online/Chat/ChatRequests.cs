@@ -52,4 +52,7 @@ public sealed record ListMessages([MaxSize(MaxSize.Id)] string Conversation, [Ma
 public sealed record MarkRead([MaxSize(MaxSize.Id)] string Conversation,
     [MaxSize(MaxSize.Unlimited)] long? Number = null) : IChange<bool>;
 
-public sealed record MessageNotification(ChatMessage Message);
+/// <summary>Prevents a player from writing in the chat for a while. Only moderators can do that.</summary>
+public sealed record MutePlayer([MaxSize(MaxSize.Id)] string Player) : IChange<bool>;
+
+public sealed record MessageNotification(ChatMessage Message) : INotification;

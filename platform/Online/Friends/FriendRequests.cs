@@ -62,4 +62,4 @@ public enum FriendEvent
 
 /// <summary>News about a friend, or about a player who asks for friendship.</summary>
 /// <param name="Friend">The other player's current data, so that clients needn't request it.</param>
-public sealed record FriendNotification(FriendEvent Event, FriendRecord Friend);
+public sealed record FriendNotification(FriendEvent Event, FriendRecord Friend) : INotification;

@@ -19,7 +19,7 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// <summary>Bytes that a packet is longer than its data.</summary>
     public const int ExtraBytes = TagBytes + NumberBytes;
 
-    const int TagBytes = 16, NumberBytes = 8, NonceBytes = 12, RememberedNumbers = 64;
+    const int TagBytes = FastAesGcm.TagBytes, NumberBytes = 8, RememberedNumbers = 64;
 
     /// <summary>Marks the number of a packet that contains a pass.</summary>
     const ulong PassMark = 1UL << 63;
@@ -27,9 +27,8 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// <summary>How far a number may be ahead of the last one, because packets are lost.</summary>
     const ulong MaxLostPackets = 1 << 16;
 
-    readonly AesGcm outgoing = new(isRelay ? key[(KeyBytes / 2)..] : key[..(KeyBytes / 2)], TagBytes),
-        incoming = new(isRelay ? key[..(KeyBytes / 2)] : key[(KeyBytes / 2)..], TagBytes);
-    readonly Lock sending = new();
+    readonly FastAesGcm outgoing = new(isRelay ? key[(KeyBytes / 2)..] : key[..(KeyBytes / 2)]),
+        incoming = new(isRelay ? key[..(KeyBytes / 2)] : key[(KeyBytes / 2)..]);
 
     /// <summary>
     /// The number of the last packet sent. The first one is random. Attackers can't guess it, and a server that
@@ -51,14 +50,9 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         if (data.Length < tagAt + ExtraBytes) Array.Resize(ref data, tagAt + ExtraBytes);
         var text = data.AsSpan(start, length);
         pass.CopyTo(data.AsSpan(end));
-        Span<byte> nonce = stackalloc byte[NonceBytes];
-        lock (sending)
-        {
-            sent++;
-            BinaryPrimitives.WriteUInt64LittleEndian(nonce, sent | (pass.IsEmpty ? 0 : PassMark));
-            outgoing.Encrypt(nonce, text, text, data.AsSpan(tagAt, TagBytes));
-        }
-        nonce[..NumberBytes].CopyTo(data.AsSpan(tagAt + TagBytes));
+        ulong number = Interlocked.Increment(ref sent) | (pass.IsEmpty ? 0 : PassMark);
+        outgoing.Encrypt(number, text, data.AsSpan(tagAt, TagBytes));
+        BinaryPrimitives.WriteUInt64LittleEndian(data.AsSpan(tagAt + TagBytes), number);
         length += pass.Length + ExtraBytes;
     }
 
@@ -77,13 +71,11 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     {
         int textBytes = length - ExtraBytes - passBytes;
         if (textBytes <= 0) return false;
-        Span<byte> nonce = stackalloc byte[NonceBytes];
-        data.AsSpan(length - NumberBytes, NumberBytes).CopyTo(nonce);
-        ulong number = BinaryPrimitives.ReadUInt64LittleEndian(nonce) & ~PassMark;
+        ulong markedNumber = BinaryPrimitives.ReadUInt64LittleEndian(data.AsSpan(length - NumberBytes));
+        ulong number = markedNumber & ~PassMark;
         if (!IsExpected(number)) return false;
-        var text = data.AsSpan(0, textBytes);
-        try { incoming.Decrypt(nonce, text, data.AsSpan(length - ExtraBytes, TagBytes), text); }
-        catch (AuthenticationTagMismatchException) { return false; }
+        var tag = data.AsSpan(length - ExtraBytes, TagBytes);
+        if (!incoming.TryDecrypt(markedNumber, data.AsSpan(0, textBytes), tag)) return false;
         MarkArrived(number);
         length = textBytes;
         return true;

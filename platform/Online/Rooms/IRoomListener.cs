@@ -15,7 +15,6 @@ public interface IRoomListener
     void OnLeftLobby() { }
     void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms) { }
     void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) { }
-    void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) { }
 
     void OnCreatedRoom() { }
     void OnCreateRoomFailed(int code, string message) { }
@@ -23,6 +22,8 @@ public interface IRoomListener
     void OnJoinRoomFailed(JoinFailure code, string message) { }
     void OnJoinRandomFailed(int code, string message) { }
     void OnLeftRoom() { }
+    /// <summary>Called when the player can't leave the room, because its search has just found this match.</summary>
+    void OnKeptInRoom(string match) { }
 
     void OnPlayerEnteredRoom(RoomPlayer player) { }
     /// <summary>

@@ -13,14 +13,6 @@ public sealed partial class RoomClient
         return true;
     }
 
-    public bool FindFriends(params string[] userIds)
-    {
-        if (!IsConnected) return false;
-        queue!.Send(new FindInRooms(queue.Guest, userIds), players => listener.OnFriendListUpdate(players),
-            refusal => End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout)));
-        return true;
-    }
-
     /// <param name="listed">
     /// the room that the player has chosen in the list, so that the key of another room is rejected
     /// </param>
@@ -36,17 +28,16 @@ public sealed partial class RoomClient
     /// </summary>
     public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) =>
         RequestSeat(JoinMethod.JoinRandomOrCreate, null, search, options);
-    public bool SearchMatch(MatchSearch match) => RequestSeat(JoinMethod.Match, null, match: match);
 
     bool RequestSeat(JoinMethod method, string? name, RoomSearch? search = null, RoomOptions? options = null,
-        MatchSearch? match = null, string? listed = null)
+        string? listed = null)
     {
         if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
         var before = State;
         State = RoomClientState.Joining;
         early.Clear();
         requestCount++;
-        queue!.Send(new SeekRoom(queue.Guest, requestCount, method, name, search, options, match, listed),
+        queue!.Send(new SeekRoom(queue.Guest, requestCount, method, name, search, options, listed),
             room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
         {
             if (IsConnectionLost(refusal))
@@ -57,24 +48,30 @@ public sealed partial class RoomClient
             State = before;
             var reason = (JoinFailure)refusal.Code;                // other codes are passed on unchanged
             if (method == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, refusal.Message);
-            else if (search != null || match != null) listener.OnJoinRandomFailed((int)reason, refusal.Message);
+            else if (search != null) listener.OnJoinRandomFailed((int)reason, refusal.Message);
             else listener.OnJoinRoomFailed(reason, refusal.Message);
         });
         return true;
     }
 
     /// <param name="comesBack">whether to keep the seat for a while, as after a lost connection</param>
-    /// <param name="goesHome">whether to end a search that the team may be starting at this moment</param>
-    public bool LeaveRoom(bool comesBack = false, bool goesHome = false)
+    /// <param name="knownMatch">the last match of the room that the player knows, and can leave</param>
+    public bool LeaveRoom(bool comesBack = false, string knownMatch = "")
     {
         if (State != RoomClientState.InRoom) return false;
         State = RoomClientState.Leaving;
-        queue!.Send(new LeaveRoom(queue.Guest, CurrentRoom!.Name, comesBack, goesHome), isExpected =>
+        queue!.Send(new LeaveRoom(queue.Guest, CurrentRoom!.Name, comesBack, knownMatch), match =>
         {
+            if (match != "")
+            {
+                State = RoomClientState.InRoom;
+                queue.PollNow();
+                listener.OnKeptInRoom(match);
+                return;
+            }
             State = RoomClientState.Master;
             CurrentRoom = null;
             LocalPlayer = new(this, 0);
-            IsAwaitedInMatch = isExpected;
             listener.OnLeftRoom();
         }, refusal => End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout)));
         return true;

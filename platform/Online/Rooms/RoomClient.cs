@@ -48,12 +48,6 @@ public sealed partial class RoomClient
     public Room? CurrentRoom { get; private set; }
     public RoomPlayer LocalPlayer { get; private set; }
 
-    /// <summary>
-    /// Whether others wait for the player, because a match had started in the last room, perhaps before the client
-    /// knew.
-    /// </summary>
-    public bool IsAwaitedInMatch { get; private set; }
-
     /// <summary>Passes everything that has arrived to the listener. Must be called for each rendered frame.</summary>
     public void DispatchEvents()
     {

@@ -27,19 +27,22 @@ public sealed record HearRooms(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] s
 public sealed record RoomPollResult(LobbyStatistics[] Lobbies, RoomState? Room = null, long List = 0,
     RoomEntry[]? Rooms = null);
 
-public enum JoinMethod { Join, Rejoin, Create, JoinOrCreate, JoinRandomOrCreate, Match }
+public enum JoinMethod { Join, Rejoin, Create, JoinOrCreate, JoinRandomOrCreate }
 
 /// <summary>Requests a seat in a room. Refusals have the codes of <see cref="JoinFailure"/>.</summary>
 /// <param name="Number">the number of the request, so that a repeated one leads to the same room</param>
 /// <param name="Listed">the room that the player has chosen in the list; null if they haven't chosen one there</param>
 public sealed record SeekRoom(RoomClientIdentity Guest, [MaxSize(MaxSize.Unlimited)] long Number, JoinMethod How,
     [MaxSize(MaxSize.Id)] string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null,
-    MatchSearch? Match = null, [MaxSize(MaxSize.Id)] string? Listed = null) : IRequest<RoomState>;
+    [MaxSize(MaxSize.Id)] string? Listed = null) : IRequest<RoomState>;
 
-/// <summary>Leaves a room. The response is true if a match has started there and others wait for the player.</summary>
-/// <param name="EndsFriendsSearch">whether to end a search that the team may be starting at this moment</param>
+/// <summary>
+/// Leaves a room, and ends its search. If the search has just found a match, the player stays, because the others wait
+/// for them. The response is that match, and empty if the player has left.
+/// </summary>
+/// <param name="KnownMatch">the last match of the room that the client knows; the player can leave it</param>
 public sealed record LeaveRoom(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] string Room, bool KeepsSeat,
-    bool EndsFriendsSearch = false) : IRequest<bool>;
+    [MaxSize(MaxSize.Id)] string KnownMatch = "") : IRequest<string>;
 
 public sealed record UpdateRoom(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] string Room,
     [MaxSize(50)] RoomUpdate[] Updates) : IRequest<bool>;
@@ -50,10 +53,6 @@ public sealed record RoomUpdate([MaxSize(MaxSize.Unlimited)] long Number,
 
 /// <summary>Requests how many online players, including the caller, could play one ladder match together.</summary>
 public sealed record CountPlayers : IRequest<int>;
-
-/// <summary>Requests the rooms in which these players are.</summary>
-public sealed record FindInRooms(RoomClientIdentity Guest, [MaxSize(500, Each = MaxSize.Id)] string[] Players)
-    : IRequest<FoundPlayer[]>;
 
 /// <summary>The state of a room for one of its members. A state with a higher number replaces it.</summary>
 /// <param name="RecentMessages">the latest messages since the member entered, the newest last</param>
@@ -74,4 +73,4 @@ public sealed record RoomMember(int Number, string UserId, string NickName, bool
 public sealed record RoomMessage(long Number, int Player, string UserId, string NickName, string Key, string Text);
 
 /// <summary>Sends the new state of a room to its members.</summary>
-public sealed record RoomNotification(RoomState Room);
+public sealed record RoomNotification(RoomState Room) : INotification;

@@ -57,10 +57,6 @@ public sealed record RoomOptions([MaxSize(1_000_000)] int MaxPlayers)
 public sealed record RoomSearch([MaxSize(1_000_000)] int MaxPlayers,
     [MaxSize(Properties.MaxCharacters)] Properties Expected);
 
-/// <summary>A search for a match. The server decides who plays together and when the match starts.</summary>
-/// <param name="TeamRoom">the team room from which friends search together; empty for a player without a team</param>
-public sealed record MatchSearch([MaxSize(1_000_000)] int Mode, [MaxSize(MaxSize.Id)] string TeamRoom = "");
-
 /// <summary>A room in the list of open rooms.</summary>
 public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, bool IsRemoved, Properties Properties)
 {
@@ -69,6 +65,3 @@ public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, boo
 }
 
 public sealed record LobbyStatistics(string Lobby, int PlayerCount, int RoomCount);
-
-/// <param name="Room">the room's name; empty if the player is in none</param>
-public sealed record FoundPlayer(string UserId, bool IsOnline, string Room);

@@ -1,69 +1,65 @@
 using System.Text.Json;
-using System.Text.Json.Serialization;
 
 namespace Velmora.Online;
 
-/// <summary>Requests the rows that meet all conditions.</summary>
-public sealed record FindRows(RowQuery Search) : IRequest<RowData[]>;
-
-public sealed record CountRows(RowQuery Search) : IRequest<int>;
+/// <summary>Requests a row by its ID. The response is null if the player can't see such a row.</summary>
+public sealed record GetRow([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize.Id)] string Id) : IRequest<RowData?>;
 
 /// <summary>
-/// Saves all changes or, if one of them fails, none. The response has the changed rows in the same order, with null
-/// where there was no row to change.
+/// Requests these players' rows of a class with one row per player. Players without a row, or who hide it, are missing
+/// in the response.
 /// </summary>
-public sealed record SaveRows([MaxSize(30)] params RowChange[] Changes) : IChange<RowData?[]>;
+/// <param name="Players">Account IDs, or <see cref="SharedByAll"/>.</param>
+public sealed record GetPlayersRows([MaxSize(MaxSize.Id)] string Class,
+    [MaxSize(GetPlayersRows.MaxPlayers, Each = MaxSize.Id)] params string[] Players) : IRequest<RowData[]>
+{
+    /// <summary>So few that a response can hold the stories of all their cats.</summary>
+    public const int MaxPlayers = 20;
+
+    /// <summary>Stands for the rows that are the same for all players, such as prices.</summary>
+    public const string SharedByAll = "";
+}
+
+/// <summary>Requests a page of the player's mails, newest first, without deleted ones.</summary>
+/// <param name="Before">The last mail of the previous page; null for the first page.</param>
+public sealed record ListMail(bool IsNew, [MaxSize(MaxSize.Id)] string? Before = null) : IRequest<RowData[]>;
+
+/// <summary>
+/// Requests a page of a player's match history, newest first, including matches without a result. It is empty if the
+/// player hides it.
+/// </summary>
+/// <param name="Before">The last match of the previous page; null for the first page.</param>
+public sealed record ListMatches([MaxSize(MaxSize.Id)] string Player, [MaxSize(MaxSize.Id)] string? Before = null)
+    : IRequest<RowData[]>;
+
+/// <summary>Requests the number of matches that a player has finished, which nobody can hide.</summary>
+public sealed record CountMatches([MaxSize(MaxSize.Id)] string Player) : IRequest<int>;
+
+/// <summary>Requests the players with the highest ranks, best first.</summary>
+public sealed record ListTopRanks([MaxSize(ListLeaderboard.MaxEntries)] int Limit) : IRequest<RowData[]>;
+
+/// <summary>The length of the pages in which the server sends long lists. A shorter page is the last one.</summary>
+public static class RowPage
+{
+    public const int Length = 50;
+}
+
+/// <summary>
+/// Saves settings of the player, and leaves their others unchanged. The response is the row that holds all of them.
+/// </summary>
+/// <param name="Set">New values by name. <c>map/entry</c> writes one entry of a map and keeps the others.</param>
+public sealed record SaveSettings([MaxSize(MaxSize.Id)] string Class,
+    [MaxSize(500, Each = 64 << 10)] Dictionary<string, JsonElement> Set) : IChange<RowData>;
+
+/// <summary>Marks mails of the player as opened or deleted. The response is the number of those that exist.</summary>
+public sealed record SetMailType([MaxSize(100)] int Type,
+    [MaxSize(SetMailType.MaxMails, Each = MaxSize.Id)] params string[] Mails) : IChange<int>
+{
+    public const int MaxMails = 30;
+}
 
 /// <summary>
 /// A player's changed rows. The server sends them to all devices of that player, whatever has caused the change. If it
 /// was a request, they arrive before its response.
 /// </summary>
-public sealed record RowsNotice(string Player, RowData[] Rows);
-
-/// <summary>
-/// A change of one row. Without an ID, it applies to the caller's row of this class, or to that of
-/// <paramref name="Owner"/>. The names in JSON are fixed: older clients send them.
-/// </summary>
-public sealed record RowChange([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize.Id)] string? Id = null,
-    [MaxSize(MaxSize.Id)][property: JsonPropertyName("Of")] string? Owner = null)
-{
-    /// <summary>The fields to write. <c>map/entry</c> writes one entry of a map and keeps the others.</summary>
-    [MaxSize(500, Each = 64 << 10)] public Dictionary<string, JsonElement>? Set { get; init; }
-
-    /// <summary>If set, a missing row is created with these fields as well. An existing row doesn't get them.</summary>
-    [MaxSize(500, Each = 64 << 10), JsonPropertyName("First")]
-    public Dictionary<string, JsonElement>? InitialFields { get; init; }
-}
-
-/// <summary>A search for rows of one class.</summary>
-public sealed record RowQuery([MaxSize(MaxSize.Id)] string Class)
-{
-    public const string Id = "objectId", CreatedAt = "createdAt", UpdatedAt = "updatedAt";
-
-    [MaxSize(10)] public List<RowCondition> Conditions { get; init; } = [];
-    [MaxSize(10)] public List<SortOrder> Orders { get; init; } = [];
-    [MaxSize(1_000_000)] public int? Limit { get; init; }
-    [MaxSize(1_000_000)] public int Skip { get; init; }
-
-    public RowQuery Where<T>(string field, T value) => With(field, Compare.Equal, value);
-    public RowQuery AtLeast<T>(string field, T value) => With(field, Compare.AtLeast, value);
-    public RowQuery OneOf(string field, IEnumerable<string> values) => With(field, Compare.OneOf, values.ToArray());
-
-    public RowQuery OrderBy(string field, bool descending = false)
-    {
-        Orders.Add(new(field, descending));
-        return this;
-    }
-
-    RowQuery With<T>(string field, Compare how, T value)
-    {
-        Conditions.Add(new(field, how, CloudJson.Write(value)));
-        return this;
-    }
-}
-
-public enum Compare { Equal, AtLeast, OneOf }
-
-public sealed record RowCondition([MaxSize(MaxSize.Id)] string Field, Compare How, [MaxSize(50_000)] JsonElement Value);
-
-public sealed record SortOrder([MaxSize(MaxSize.Id)] string Field, bool Descending);
+public sealed record RowsNotice(string Player, RowData[] Rows) : INotification;

@@ -78,8 +78,8 @@ public sealed class Row
     }
 
     /// <summary>
-    /// Returns the value that a <see cref="RowChange"/> of this field would replace, or null. "field/key" stands for an
-    /// entry of a map or a list.
+    /// Returns the value that <see cref="SaveSettings"/> would replace, or null. "field/key" stands for an entry of a
+    /// map or a list.
     /// </summary>
     public JsonElement? GetValue(string field)
     {

@@ -325,7 +325,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// Subscribes to one kind of notification, in the loop of the calling thread. A later listener replaces the earlier
     /// one.
     /// </summary>
-    public void Subscribe<T>(Action<T> listener)
+    public void Subscribe<T>(Action<T> listener) where T : INotification
     {
         var loop = SynchronizationContext.Current ?? new SynchronizationContext();
         listeners[typeof(T).Name] = body => loop.Post(_ => listener(CloudJson.Read<T>(body)), null);

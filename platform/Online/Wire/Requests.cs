@@ -17,5 +17,8 @@ public sealed record Envelope(string Name, Guid Number, string? Account, JsonEle
 /// <summary>A response: a result, or the reason why there is none.</summary>
 public sealed record Response(JsonElement Result, int Code = 0, string? Message = null);
 
-/// <summary>A notification, which the server sends without a request.</summary>
+/// <summary>The content of a notification. Its type's name is the notification's.</summary>
+public interface INotification;
+
+/// <summary>A notification as the server sends it, without a request.</summary>
 public sealed record Notification(string Name, JsonElement Body);

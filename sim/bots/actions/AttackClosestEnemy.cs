@@ -23,10 +23,9 @@ public sealed unsafe class AttackClosestEnemy : BotAction
         units.Clear();
         var hits = Ability.Around(frame, entity, range);
         if (hits.Length == 0) return;
+        var side = helps ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam;
         foreach (ref readonly var hit in hits)
-            if (Ability.ValidateTarget(frame, team, helps ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam,
-                hit.Entity))
-                units.Add(hit.Entity);
+            if (Ability.ValidateTarget(frame, team, side, hit.Entity)) units.Add(hit.Entity);
 
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
@@ -36,12 +35,12 @@ public sealed unsafe class AttackClosestEnemy : BotAction
             if (AbilityType == AbilityType.Skill_3_Strengthen) bot.Input.skillId = 3;
             return;
         }
-        AIUtils.Cast(ref bot.Input, AbilityType == AbilityType.Skill_3_Strengthen ? AbilityType.Skill_3 : AbilityType,
-            frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(entity).Position);
+        var skill = AbilityType == AbilityType.Skill_3_Strengthen ? AbilityType.Skill_3 : AbilityType;
+        var way = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(entity).Position;
+        AIUtils.Cast(ref bot.Input, skill, way);
         ref var health = ref frame.Get<CharacterData>(target).BaseStats.Health;
-        if (AbilityType == AbilityType.Attack && health.Value >= health.MaxValue * LastHitHealth
-            && frame.Random.Next(Fp.Zero, 1) < MinionChance)
-            bot.Input.IsAttackMinion = 1;
+        if (AbilityType != AbilityType.Attack || health.Value < health.MaxValue * LastHitHealth) return;
+        if (frame.Random.Next(Fp.Zero, 1) < MinionChance) bot.Input.IsAttackMinion = 1;
     }
 
     /// <summary>

@@ -58,10 +58,14 @@ public sealed unsafe class FindPlace : BotAction
     {
         if (!AIUtils.CheckDirection(frame, entity, 1) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
         var way = AIUtils.GetDirectionTo(frame, entity, AIUtils.GetFarmCenter(frame, entity));
-        bool strays = frame.Random.Next(Fp.Zero, 1) < (frame.Tick < EarlyTicks ? EarlyStrayChance : StrayChance);
-        Fp x = strays ? Anywhere(frame) : way.X > 0 ? frame.Random.Next(0, RandomRange)
-            : frame.Random.Next(-RandomRange, 0);
-        return bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + way;
+        Fp strayChance = frame.Tick < EarlyTicks ? EarlyStrayChance : StrayChance;
+        bool strays = frame.Random.Next(Fp.Zero, 1) < strayChance;
+        Fp x;
+        if (strays) x = Anywhere(frame);
+        else if (way.X > 0) x = frame.Random.Next(0, RandomRange);
+        else x = frame.Random.Next(-RandomRange, 0);
+        bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + way;
+        return bot.RNGDirection;
     }
 
     FpVec2 Retreat(Frame frame, EntityRef entity, ref AiConfig bot, int team)
@@ -77,8 +81,8 @@ public sealed unsafe class FindPlace : BotAction
     {
         bot.RNGDirection = FpVec2.Zero;
         var astray = new FpVec2(Anywhere(frame), Anywhere(frame));
-        if (AIUtils.CheckDirection(frame, entity, 1) && frame.Find<CharacterData>(unit.AttackingTarget) is var target
-            && target != null
+        var target = frame.Find<CharacterData>(unit.AttackingTarget);
+        if (AIUtils.CheckDirection(frame, entity, 1) && target != null
             && frame.Tick - unit.AttackingFrame <= RecentAttack)
         {
             if (target->Type == UnitType.Minion)
@@ -88,8 +92,8 @@ public sealed unsafe class FindPlace : BotAction
             }
             else if (target->Type == UnitType.Hero)
             {
-                var toTarget = frame.Get<Transform2D>(unit.AttackingTarget).Position - frame.Get<Transform2D>(entity)
-                    .Position;
+                var place = frame.Get<Transform2D>(entity).Position;
+                var toTarget = frame.Get<Transform2D>(unit.AttackingTarget).Position - place;
                 if (unit.BaseStats.Health.Value <= target->BaseStats.Health.Value) bot.RNGDirection = -toTarget;
                 else if (toTarget.Length > 1) bot.RNGDirection = toTarget;
                 bot.RNGDirection += astray.Normalized;
@@ -105,16 +109,17 @@ public sealed unsafe class FindPlace : BotAction
     FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place)
     {
         Fp near = AIUtils.GetSeparation(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
-        return AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(entity).Position, place) < near
-            ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
+        Fp distance = AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(entity).Position, place);
+        return distance < near ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
     }
 
     FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
     {
         if (!AIUtils.CheckDirection(frame, entity, (Fp)1.5) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
         var place = team is 0 or 1 ? frame.Global.DefendLocations[team] : default;
-        return bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity,
-            place == default ? AIUtils.TowerPoint(frame, team) : place);
+        if (place == default) place = AIUtils.TowerPoint(frame, team);
+        bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity, place);
+        return bot.RNGDirection;
     }
 
     Fp Anywhere(Frame frame) => frame.Random.Next(-RandomRange, RandomRange);
@@ -131,8 +136,11 @@ public sealed unsafe class FindPlace : BotAction
         if (!unit.HasSkillPoint) return -1;
         GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
         if (unit.InputInfo.Skill3Level < most3) return 3;
-        bool first = unit.InputInfo.Skill1Level < most1, second = unit.InputInfo.Skill2Level < most2;
-        return first && second ? frame.Random.Next(1, 3) : first ? 1 : second ? 2 : -1;
+        bool first = unit.InputInfo.Skill1Level < most1;
+        bool second = unit.InputInfo.Skill2Level < most2;
+        if (first && second) return frame.Random.Next(1, 3);
+        if (first) return 1;
+        return second ? 2 : -1;
     }
 
     public static void GetCurMaxSkillLevel(int level, out int skill1, out int skill2, out int skill3) =>

@@ -15,9 +15,9 @@ public sealed unsafe class Gank : BotAction
         if (target.IsNone) return;
         var place = frame.Get<Transform2D>(entity).Position;
         var unit = frame.Find<CharacterData>(target);
-        if (unit == null || unit->IsDead
-            || FpVec2.Distance(place, frame.Get<Transform2D>(target).Position) > AIUtils.Sight)
-            if (!GetTarget(frame, entity, out target)) return;
+        bool isLost = unit == null || unit->IsDead
+            || FpVec2.Distance(place, frame.Get<Transform2D>(target).Position) > AIUtils.Sight;
+        if (isLost && !GetTarget(frame, entity, out target)) return;
 
         var way = frame.Get<Transform2D>(target).Position - place;
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType);
@@ -32,9 +32,12 @@ public sealed unsafe class Gank : BotAction
     /// Whether the bot is close enough. It comes closer than necessary, so that it doesn't lose the target with its
     /// next step.
     /// </summary>
-    static bool IsInReach(Frame frame, EntityRef hero, in Ability ability, Fp distance) =>
-        !ability.TimeControl.Enabled ? AIUtils.HasArrived(frame, hero, distance, ability.Reach - 1)
-        : distance <= AIUtils.RangeOf(ability) - (frame.Get<Abilities>(hero).IsPathFinding(frame, hero) ? 0 : Fp.Half);
+    static bool IsInReach(Frame frame, EntityRef hero, in Ability ability, Fp distance)
+    {
+        if (!ability.TimeControl.Enabled) return AIUtils.HasArrived(frame, hero, distance, ability.Reach - 1);
+        Fp margin = frame.Get<Abilities>(hero).IsPathFinding(frame, hero) ? 0 : Fp.Half;
+        return distance <= AIUtils.RangeOf(ability) - margin;
+    }
 
     /// <summary>Finds the nearest enemy hero.</summary>
     public static bool GetTarget(Frame frame, EntityRef hero, out EntityRef target)

@@ -22,8 +22,8 @@ public sealed unsafe class Linger : BotAction
         var place = frame.Navigation.Nearest(Choose(frame, entity));
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        bool isThere = AIUtils.HasArrived(frame, entity,
-            FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position), Near);
+        Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position);
+        bool isThere = AIUtils.HasArrived(frame, entity, distance, Near);
         var way = isThere ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
         AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeammates(frame, entity, way));
     }

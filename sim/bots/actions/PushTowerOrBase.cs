@@ -19,10 +19,14 @@ public sealed unsafe class PushTowerOrBase : BotAction
                 || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
             var place = frame.Get<Transform2D>(hit.Entity).Position;
             bot.Input.Clear();
-            // Follow the path, because there may be a flower bed in between.
             if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > range)
+            {
+                // Follow the path, because there may be a flower bed in between.
                 AIUtils.Walk(frame, entity, ref bot, AIUtils.GetDirectionTo(frame, entity, place));
-            else (bot.Input.IsAttackTowerBase, bot.Input.skillId) = (1, 4);
+                return;
+            }
+            bot.Input.IsAttackTowerBase = 1;
+            bot.Input.skillId = 4;
             return;
         }
     }

@@ -12,8 +12,8 @@ public sealed class IsAtFront : BotDecision
 public sealed unsafe class HasAttackTarget : BotDecision
 {
     /// <summary>The abilities that count: the three skills and the basic attack, in this order.</summary>
-    public AbilityType[] abilityTypes = [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3,
-        AbilityType.Attack];
+    public AbilityType[] abilityTypes =
+        [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3, AbilityType.Attack];
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
@@ -31,11 +31,17 @@ public sealed unsafe class HasAttackTarget : BotDecision
     public Fp GetMaxAttackRange(Frame frame, EntityRef entity, in CharacterData unit, in Abilities abilities,
         out Fp attackRange)
     {
-        Fp max = attackRange = 0;
+        Fp max = 0;
+        attackRange = 0;
         for (int i = 0; i < abilityTypes.Length; i++)
         {
-            int level = i == 0 ? unit.InputInfo.Skill1Level
-                : i == 1 ? unit.InputInfo.Skill2Level : i == 2 ? unit.InputInfo.Skill3Level : 1;
+            int level = i switch
+            {
+                0 => unit.InputInfo.Skill1Level,
+                1 => unit.InputInfo.Skill2Level,
+                2 => unit.InputInfo.Skill3Level,
+                _ => 1,
+            };
             var ability = abilities.GetAbility(frame, abilityTypes[i]);
             if (level < 1 || ability == null || i < 3 && !AIUtils.IsReady(*ability)) continue;
             Fp range = AIUtils.RangeOf(ability);
@@ -65,13 +71,14 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
         if (again || AbilityType == AbilityType.Skill_3_Strengthen)
             return again && AbilityType == AbilityType.Skill_3_Strengthen;
 
+        if (AIUtils.IsHelpless(unit) || AIUtils.SkillLevel(unit, AbilityType) < 1) return false;
         var ability = abilities.GetAbility(frame, AbilityType);
-        if (AIUtils.SkillLevel(unit, AbilityType) < 1 || ability == null || !AIUtils.IsReady(*ability)
-            || AIUtils.IsHelpless(unit)) return false;
+        if (ability == null || !AIUtils.IsReady(*ability)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.RangeOf(ability)))
-            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)
-                && (foe->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack))
-                    return true;
+        {
+            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)) continue;
+            if (foe->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack) return true;
+        }
         return false;
     }
 }

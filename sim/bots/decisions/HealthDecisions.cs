@@ -56,8 +56,10 @@ public sealed unsafe class HasBackToCity : BotDecision
                 theirs += foe->BaseStats.Health.ModifiedValue;
             }
         if (BackToCityType == BackToCityType.SendBackToCity)
-            return foes == 0 && FpVec2.Distance(frame.Get<Transform2D>(entity).Position,
-                AIUtils.SpawnPoint(frame, entity)) > FarFromHome;
+        {
+            var place = frame.Get<Transform2D>(entity).Position;
+            return foes == 0 && FpVec2.Distance(place, AIUtils.SpawnPoint(frame, entity)) > FarFromHome;
+        }
         return foes >= 2 && theirs > health.ModifiedValue || health.Value < health.MaxValue * NearlyDead;
     }
 }

@@ -28,7 +28,8 @@ public sealed unsafe class HasPushTowerOrBase : BotDecision
 
     public static void GetTowerRangeMinionCount(Frame frame, EntityRef tower, out int attackers, out int defenders)
     {
-        (attackers, defenders) = (0, 0);
+        attackers = 0;
+        defenders = 0;
         if (!frame.Has<Abilities>(tower) || !frame.Has<CharacterData>(tower)) return;
         int team = frame.Get<CharacterData>(tower).TeamID;
         foreach (ref readonly var hit in Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower)))
@@ -55,7 +56,9 @@ public sealed unsafe class HasFreeHand : BotDecision
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var other = ref frame.Get<CharacterData>(hero);
-            if (!other.IsDead) (other.TeamID == unit->TeamID ? ref friends : ref foes)++;
+            if (other.IsDead) continue;
+            if (other.TeamID == unit->TeamID) friends++;
+            else foes++;
         }
         if (foes > friends) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
@@ -89,29 +92,35 @@ public sealed unsafe class IsPalaceOpen : BotDecision
     public override bool Decide(Frame frame, EntityRef entity)
     {
         var unit = frame.Find<CharacterData>(entity);
-        if (unit == null || AIUtils.IsHelpless(*unit) || frame.Global.Towers(Globals.GetOpposingTeam(unit->TeamID)) > 0)
-            return false;
+        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
+        if (frame.Global.Towers(Globals.GetOpposingTeam(unit->TeamID)) > 0) return false;
         foreach (var building in frame.With<Transform2D, CharacterData, TowerData>())
-            if (frame.Get<CharacterData>(building) is { Type: UnitType.Base, IsDead: false } palace
-                && palace.TeamID != unit->TeamID)
-                return Spare(frame, entity, *unit, frame.Get<Transform2D>(building).Position,
-                    HealthOf(palace)) >= Heroes * HealthOf(palace);
+        {
+            ref var palace = ref frame.Get<CharacterData>(building);
+            if (palace.Type != UnitType.Base || palace.IsDead || palace.TeamID == unit->TeamID) continue;
+            var place = frame.Get<Transform2D>(building).Position;
+            Fp left = HealthOf(palace);
+            return Spare(frame, entity, *unit, place, left) >= Heroes * left;
+        }
         return false;
     }
 
     /// <summary>Returns by how many heroes, weighted by their health, the attackers outnumber the defenders.</summary>
     static Fp Spare(Frame frame, EntityRef entity, in CharacterData unit, in FpVec2 palace, Fp left)
     {
-        Fp arrival = Fp.SafeDiv(FpVec2.Distance(frame.Get<Transform2D>(entity).Position, palace),
-            unit.BaseStats.Speed.ModifiedValue);
+        Fp distance = FpVec2.Distance(frame.Get<Transform2D>(entity).Position, palace);
+        Fp arrival = Fp.SafeDiv(distance, unit.BaseStats.Speed.ModifiedValue);
         Fp spare = 0;
         foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>())
         {
             ref var other = ref frame.Get<CharacterData>(hero);
-            if (other.TeamID != unit.TeamID) spare -= !other.IsDead ? HealthOf(other)
-                : other.Cooldown < arrival + Siege * left ? 1 : 0;
-            else if (!other.IsDead && !other.IsBackToCity
-                && FpVec2.Distance(frame.Get<Transform2D>(hero).Position, palace) < Near) spare += HealthOf(other);
+            if (other.TeamID == unit.TeamID)
+            {
+                bool isNear = FpVec2.Distance(frame.Get<Transform2D>(hero).Position, palace) < Near;
+                if (isNear && !other.IsDead && !other.IsBackToCity) spare += HealthOf(other);
+            }
+            else if (!other.IsDead) spare -= HealthOf(other);
+            else if (other.Cooldown < arrival + Siege * left) spare -= 1;
         }
         return spare;
     }

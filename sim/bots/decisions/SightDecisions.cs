@@ -25,9 +25,11 @@ public sealed unsafe class NoEnemyHeroAround : BotDecision
         var unit = frame.Find<CharacterData>(entity);
         if (unit == null || AIUtils.IsHelpless(*unit)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, Radius))
-            if (frame.Has<PlayerData>(hit.Entity) && frame.Find<CharacterData>(hit.Entity) is var other && other != null
-                && other->TeamID != unit->TeamID)
-                return false;
+        {
+            if (!frame.Has<PlayerData>(hit.Entity)) continue;
+            var other = frame.Find<CharacterData>(hit.Entity);
+            if (other != null && other->TeamID != unit->TeamID) return false;
+        }
         return true;
     }
 }
@@ -65,8 +67,11 @@ public sealed class IsCalled : BotDecision
     public override bool Decide(Frame frame, EntityRef entity)
     {
         int team = frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID : -1;
-        return team is 0 or 1 && frame.Global.Calls[team] is var call && call.Until > frame.Global.GameTime
-            && AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(entity).Position, call.Place) >= Range
+        if (team is not (0 or 1)) return false;
+        var call = frame.Global.Calls[team];
+        if (call.Until <= frame.Global.GameTime) return false;
+        var place = frame.Get<Transform2D>(entity).Position;
+        return AIUtils.GetWalkingDistance(frame, place, call.Place) >= Range
             && !AIUtils.IsThereEnemyHero(frame, entity, Fighting);
     }
 }
@@ -108,11 +113,12 @@ public sealed unsafe class HasDanger : BotDecision
     internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef around, Fp range, out Fp friends,
         out Fp foes)
     {
-        friends = foes = 0;
+        friends = 0;
+        foes = 0;
         if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
         ref var unit = ref frame.Get<CharacterData>(entity);
-        if (AIUtils.IsHelpless(unit) || frame.Assets.Find(frame.Get<AiConfig>(entity).AiHeroConfig) is not { } table)
-            return;
+        if (AIUtils.IsHelpless(unit)) return;
+        if (frame.Assets.Find(frame.Get<AiConfig>(entity).AiHeroConfig) is not { } table) return;
         foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
             var other = frame.Find<CharacterData>(hit.Entity);
@@ -149,11 +155,11 @@ public sealed unsafe class HasPrey : BotDecision
         Fp lowest = Fp.Max;
         foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
-            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe) || foe->Type != UnitType.Hero
-                || foe->BaseStats.Health.Value >= lowest)
-                continue;
+            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)) continue;
+            if (foe->Type != UnitType.Hero || foe->BaseStats.Health.Value >= lowest) continue;
             if (IsCovered(frame, foe->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
-            (prey, lowest) = (hit.Entity, foe->BaseStats.Health.Value);
+            prey = hit.Entity;
+            lowest = foe->BaseStats.Health.Value;
         }
         if (prey.IsNone) return false;
         BotBrain.SetTarget(frame, entity, prey);
@@ -165,9 +171,9 @@ public sealed unsafe class HasPrey : BotDecision
         foreach (var tower in frame.With<Transform2D, CharacterData, TowerData>())
         {
             ref var unit = ref frame.Get<CharacterData>(tower);
-            if (unit.TeamID == team && !unit.IsDead && FpVec2.Distance(place,
-                frame.Get<Transform2D>(tower).Position) < AIUtils.TowerRange(frame, tower) + 1)
-                return true;
+            if (unit.TeamID != team || unit.IsDead) continue;
+            Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(tower).Position);
+            if (distance < AIUtils.TowerRange(frame, tower) + 1) return true;
         }
         return false;
     }
@@ -198,10 +204,11 @@ public sealed unsafe class HasPlayerInNeed : BotDecision
         foreach (var player in frame.With<PlayerData, CharacterData, Transform2D>())
         {
             ref var unit = ref frame.Get<CharacterData>(player);
-            if (frame.Get<PlayerData>(player).AITakeover || unit.TeamID != team || unit.IsDead
-                || frame.Tick - Math.Max(unit.AttackingHeroFrame, unit.InjuredFrame) >= Lately
-                || FpVec2.Distance(frame.Get<Transform2D>(player).Position,
-                    frame.Get<Transform2D>(entity).Position) > Range) continue;
+            if (frame.Get<PlayerData>(player).AITakeover || unit.TeamID != team || unit.IsDead) continue;
+            var lastFight = Math.Max(unit.AttackingHeroFrame, unit.InjuredFrame);
+            if (frame.Tick - lastFight >= Lately) continue;
+            var place = frame.Get<Transform2D>(player).Position;
+            if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > Range) continue;
             HasDanger.EstimateStrength(frame, entity, player, Fight, out Fp friends, out Fp foes);
             if (friends < foes * Enough && HasPrey.Find(frame, entity, player, Fight, Odds)) return true;
         }

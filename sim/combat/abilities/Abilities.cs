@@ -45,8 +45,11 @@ public unsafe partial struct Abilities
     public readonly void ChooseTarget(Frame frame, EntityRef target, in FpVec2 place)
     {
         foreach (ref var ability in frame.Open(Abilitys))
-            if (ability.Type.IsAttack && ability.Data.Field == AbilityData.SKILLSHOT)
-                (ability.Data.SkillShot.Target, ability.Data.SkillShot.StartPosition) = (target, place);
+        {
+            if (!ability.Type.IsAttack || ability.Data.Field != AbilityData.SKILLSHOT) continue;
+            ability.Data.SkillShot.Target = target;
+            ability.Data.SkillShot.StartPosition = place;
+        }
     }
 
     /// <summary>
@@ -57,11 +60,13 @@ public unsafe partial struct Abilities
     {
         var strengthened = GetAbility(frame, attack.StrengthenAbilityType);
         bool isReplaced = attack.IsStrengthen || unit.IsSecondForm;
-        IsAutoAttack = !unit.IsDead && unit.PlayerState is not (PlayerState.Airborne or PlayerState.Stunned)
-            && (isReplaced
-                ? strengthened != null && strengthened->Data.Field == AbilityData.SKILLSHOT
-                    && strengthened->Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode)
-                : attack.Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode));
+        bool isHelpless = unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned;
+        bool hasTarget = false;
+        if (!isHelpless && !isReplaced)
+            hasTarget = attack.Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode);
+        else if (!isHelpless && strengthened != null && strengthened->Data.Field == AbilityData.SKILLSHOT)
+            hasTarget = strengthened->Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode);
+        IsAutoAttack = hasTarget;
         if (!IsAutoAttack || !attack.TimeControl.Enabled) return ref attack;
 
         if (isReplaced && strengthened != null && attack.State == AbilityState.Ready
@@ -132,8 +137,9 @@ public unsafe partial struct Abilities
     public readonly Fp GetHeroSightRange(Frame frame)
     {
         var attack = GetAbility(frame, AbilityType.Attack);
-        return attack != null && attack->IsStrengthen ? ViewRange(GetAbility(frame, AbilityType.Attack_Strengthen))
-            : ViewRange(attack) + Fp.Half;
+        if (attack != null && attack->IsStrengthen)
+            return ViewRange(GetAbility(frame, AbilityType.Attack_Strengthen));
+        return ViewRange(attack) + Fp.Half;
     }
 
     static Fp ViewRange(Ability* ability) =>

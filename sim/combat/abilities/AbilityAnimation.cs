@@ -34,8 +34,8 @@ public partial struct Ability
     /// the cast, and the start and loop of a three-part animation.
     /// </summary>
     internal readonly bool IsControlImmunityActive => IsAnimationPlay || Drift.Timed > 0
-        || !HasCompositeCooldown && CompositeAnimation is { IsEnabled: true,
-            State: CompositeAnimationState.Start or CompositeAnimationState.Loop };
+        || !HasCompositeCooldown && CompositeAnimation.IsEnabled
+            && CompositeAnimation.State is CompositeAnimationState.Start or CompositeAnimationState.Loop;
 
     /// <summary>Whether no control state can interrupt this cast.</summary>
     public readonly bool IsExemptionControl => IsMagicExemptionControl && IsControlImmunityActive;

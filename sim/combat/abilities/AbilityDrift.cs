@@ -83,7 +83,8 @@ public unsafe partial struct Ability
         {
             var steering = frame.Find<NavMeshSteeringAgent>(owner);
             if (steering != null) steering->Velocity = FpVec2.Zero;
-            controller->Velocity = direction = FpVec2.Zero;
+            direction = FpVec2.Zero;
+            controller->Velocity = FpVec2.Zero;
         }
         var movement = settings.ComputeRawMovement(frame, owner, direction * maxSpeed, targetPosition);
         settings.SteerAndMove(frame, owner, movement, maxSpeed, forcedDirection);

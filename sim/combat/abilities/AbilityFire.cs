@@ -106,8 +106,7 @@ public unsafe partial struct Ability
 
     /// <summary>Spawns a skill object, unless a control state prevents the caster from doing so.</summary>
     public void TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, in FpVec2 direction,
-        in FpVec2 skillPosition,
-        AssetRefEntityPrototype prototype, out EntityRef item, bool isOrdinaryAttack)
+        in FpVec2 skillPosition, AssetRefEntityPrototype prototype, out EntityRef item, bool isOrdinaryAttack)
     {
         item = EntityRef.None;
         ref var unit = ref frame.Get<CharacterData>(owner);

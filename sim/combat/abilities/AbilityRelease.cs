@@ -85,12 +85,17 @@ public unsafe partial struct Ability
             else ResetData();
         }
         if (shot.IsAttackShift && go) DashToward(frame, owner, ref abilities, target);
-        else if (go)
-            Drift.Direction = Drift.Distance * (direction != FpVec2.Zero ? direction.Normalized
-                : abilities.Direction != FpVec2.Zero ? abilities.Direction.Normalized
-                    : new(abilities.MoveDirection, 0));
+        else if (go) Drift.Direction = Drift.Distance * GetDashDirection(abilities, direction);
         if (direction == FpVec2.Zero) direction = new(abilities.MoveDirection, 0);
         return go;
+    }
+
+    /// <summary>Returns the aim or, if there is none, where the hero walks or looks.</summary>
+    static FpVec2 GetDashDirection(in Abilities abilities, in FpVec2 aim)
+    {
+        if (aim != FpVec2.Zero) return aim.Normalized;
+        if (abilities.Direction != FpVec2.Zero) return abilities.Direction.Normalized;
+        return new(abilities.MoveDirection, 0);
     }
 
     readonly bool IsFollowing(Frame frame, EntityRef owner, Fp viewRange) =>
@@ -105,11 +110,12 @@ public unsafe partial struct Ability
     readonly bool IsTooFar(Frame frame, EntityRef owner, in Abilities abilities)
     {
         if (!abilities.IsAutoAttack || !Type.IsAttack) return false;
-        FpVec2 from = frame.Get<Transform2D>(owner).Position, to = frame.Get<Transform2D>(PathFindingTarget).Position;
+        var from = frame.Get<Transform2D>(owner).Position;
         ref readonly var shot = ref Data.SkillShot;
-        return FpVec2.Distance(from, shot.StartPosition) > shot.ViewRange
-            && FpVec2.Distance(from, to) > shot.AttackRange + frame.Get<PhysicsCollider2D>(PathFindingTarget)
-                .BoundingRadius;
+        if (FpVec2.Distance(from, shot.StartPosition) <= shot.ViewRange) return false;
+        var to = frame.Get<Transform2D>(PathFindingTarget).Position;
+        Fp targetRadius = frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
+        return FpVec2.Distance(from, to) > shot.AttackRange + targetRadius;
     }
 
     /// <summary>
@@ -132,10 +138,12 @@ public unsafe partial struct Ability
             return false;
         }
 
-        Fp range = Data.SkillShot.AttackRange, reach = range;
+        Fp range = Data.SkillShot.AttackRange;
+        Fp reach = range;
         if (followed.Type is UnitType.Tower or UnitType.Base)
             reach += frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
-        FpVec2 from = frame.Get<Transform2D>(owner).Position, to = frame.Get<Transform2D>(PathFindingTarget).Position;
+        var from = frame.Get<Transform2D>(owner).Position;
+        var to = frame.Get<Transform2D>(PathFindingTarget).Position;
         direction = (to - from).Normalized;
         if (FpVec2.Distance(from, to) <= reach)
         {

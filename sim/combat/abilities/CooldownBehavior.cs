@@ -26,7 +26,10 @@ public partial struct CooldownBehavior
             return;
         }
         int level = unit.InputInfo.LevelOf(type);
-        Time = (warmup ? Warmup : level < 0 ? Cooldown : GetCd(level)) * (1 - reductionFactor);
+        Fp full = Cooldown;
+        if (warmup) full = Warmup;
+        else if (level >= 0) full = GetCd(level);
+        Time = full * (1 - reductionFactor);
     }
 
     /// <summary>Returns the cooldown at a skill level, before any reduction.</summary>

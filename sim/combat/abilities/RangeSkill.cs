@@ -59,7 +59,10 @@ public partial struct RangeSkill
         near.Clear();
         far.Clear();
         foreach (var unit in found)
-            (FpVec2.Distance(frame.Get<Transform2D>(unit).Position, position) < AttackRange ? near : far).Add(unit);
+        {
+            bool isNear = FpVec2.Distance(frame.Get<Transform2D>(unit).Position, position) < AttackRange;
+            (isNear ? near : far).Add(unit);
+        }
         if (!IsSortTargetAllInView)
         {
             Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, near);
@@ -71,10 +74,12 @@ public partial struct RangeSkill
 
     readonly EntityRef HeroInArea(Frame frame, in FpVec2 position)
     {
+        var center = position + Position;
         foreach (var hero in frame.Scratch.AttackRangeHeroes)
-            if (Position == FpVec2.Zero
-                || FpVec2.Distance(frame.Get<Transform2D>(hero).Position, position + Position) < SkillRange / 2)
-                    return hero;
+        {
+            if (Position == FpVec2.Zero) return hero;
+            if (FpVec2.Distance(frame.Get<Transform2D>(hero).Position, center) < SkillRange / 2) return hero;
+        }
         return EntityRef.None;
     }
 

@@ -21,8 +21,8 @@ public unsafe partial struct Abilities
     void ReleaseQueued(Frame frame, EntityRef owner)
     {
         var queue = frame.Open(ReleaseAbilityList);
-        if (queue.Count == 0 || IsPlayAbilityAnim(frame, owner)
-            || !GetReleaseAbilityData(frame, out var entry, out int index)) return;
+        if (queue.Count == 0 || IsPlayAbilityAnim(frame, owner)) return;
+        if (!GetReleaseAbilityData(frame, out var entry, out int index)) return;
         var ability = GetAbility(frame, entry.Type);
         if (ability != null) ability->SetEnabled(true);
         queue.RemoveAt(index);
@@ -39,7 +39,8 @@ public unsafe partial struct Abilities
         if (queue.Count == 0) return false;
         if (Direction == FpVec2.Zero)
         {
-            entry = queue[index = 0];
+            index = 0;
+            entry = queue[index];
             return true;
         }
         for (int i = 0; i < queue.Count;)
@@ -49,8 +50,10 @@ public unsafe partial struct Abilities
                 queue.RemoveAt(i);
                 continue;
             }
-            entry = queue[index = i++];
+            index = i;
+            entry = queue[index];
             if (entry.Type != AbilityType.Attack) return true;
+            i++;
         }
         return false;
     }

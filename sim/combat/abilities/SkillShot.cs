@@ -6,8 +6,7 @@ public unsafe partial struct SkillShot
 {
     /// <summary>Returns true if the shot has been requested and can be fired, with or without a target.</summary>
     public bool Update(Frame frame, EntityRef owner, ref Abilities abilities, out EntityRef target,
-        bool isOrdinaryAttack,
-        AbilityType type, ref SameTeamProjectileData sameTeam, in DriftData drift)
+        bool isOrdinaryAttack, AbilityType type, ref SameTeamProjectileData sameTeam, in DriftData drift)
     {
         target = EntityRef.None;
         if (!Enabled) return false;
@@ -104,10 +103,14 @@ public unsafe partial struct SkillShot
             scratch.AttackRangeHeroes.AddRange(scratch.OutAttackRangeHeroes);
             scratch.AttackRangeRefs.AddRange(scratch.OutAttackRangeRefs);
         }
-        target = Ability.FirstAlive(frame,
-            scratch.AttackRangeHeroes.Count > 0 ? scratch.AttackRangeHeroes :
-            scratch.AttackRangeRefs.Count > 0 ? scratch.AttackRangeRefs :
-            scratch.OutAttackRangeHeroes.Count > 0 ? scratch.OutAttackRangeHeroes : scratch.OutAttackRangeRefs);
+        var candidates = scratch switch
+        {
+            { AttackRangeHeroes.Count: > 0 } => scratch.AttackRangeHeroes,
+            { AttackRangeRefs.Count: > 0 } => scratch.AttackRangeRefs,
+            { OutAttackRangeHeroes.Count: > 0 } => scratch.OutAttackRangeHeroes,
+            _ => scratch.OutAttackRangeRefs,
+        };
+        target = Ability.FirstAlive(frame, candidates);
     }
 
     /// <summary>
@@ -134,8 +137,10 @@ public unsafe partial struct SkillShot
         }
         Fp heroRange = Type.IsAttack ? AttackRange + 1 : AttackRange;
         foreach (var hero in scratch.HeroRefs)
-            (FpVec2.Distance(frame.Get<Transform2D>(hero).Position, position) < heroRange
-                ? scratch.AttackRangeHeroes : scratch.OutAttackRangeHeroes).Add(hero);
+        {
+            bool isInRange = FpVec2.Distance(frame.Get<Transform2D>(hero).Position, position) < heroRange;
+            (isInRange ? scratch.AttackRangeHeroes : scratch.OutAttackRangeHeroes).Add(hero);
+        }
         return building;
     }
 

@@ -26,9 +26,11 @@ public static class SortUtilsExtensions
         for (int j = low; j < high; j++)
         {
             Fp value = Measure(frame, units[j], key, origin);
-            if (value < pivot || value == pivot && key != Key.Distance
-                && IsNearer(frame, units[j], units[high], origin))
-                Swap(units, i++, j);
+            bool isFirst = value < pivot
+                || value == pivot && key != Key.Distance && IsNearer(frame, units[j], units[high], origin);
+            if (!isFirst) continue;
+            Swap(units, i, j);
+            i++;
         }
         Swap(units, i, high);
         Sort(frame, units, key, origin, low, i - 1);

@@ -86,9 +86,12 @@ public unsafe partial struct Ability
         position = default;
         switch (Data.Field)
         {
-            case AbilityData.SKILLSHOT: Data.SkillShot.GetClosestTargetPos(frame, owner, out position,
-                Drift.Distance); break;
-            case AbilityData.RANGESKILL: Data.RangeSkill.GetClosestTargetPos(frame, owner, out position); break;
+            case AbilityData.SKILLSHOT:
+                Data.SkillShot.GetClosestTargetPos(frame, owner, out position, Drift.Distance);
+                break;
+            case AbilityData.RANGESKILL:
+                Data.RangeSkill.GetClosestTargetPos(frame, owner, out position);
+                break;
         }
     }
 

@@ -12,8 +12,9 @@ public partial struct BehaviorData
         {
             case FOLLOW: Follow.Init(frame, entity, ref item, target, owner, direction); break;
             case TIMEDDESTROY: TimedDestroy.Init(frame, ref item, target, direction); break;
-            case MOVEDIRECTION: MoveDirection.Init(frame, entity, ref item, owner, sourceItemEntity, direction,
-                skillPos); break;
+            case MOVEDIRECTION:
+                MoveDirection.Init(frame, entity, ref item, owner, sourceItemEntity, direction, skillPos);
+                break;
             case APPLYONTOUCH: ApplyOnTouch.Init(frame); break;
             case APPLYWHENCLOSE: ApplyWhenClose.Init(target, owner); break;
             case INSTANTIATEONTOUCH: InstantiateOnTouch.Init(direction); break;

@@ -25,9 +25,10 @@ public unsafe partial struct FollowBehavior
 
         // Objects next to each other in a volley fly in different arcs.
         var chance = frame.Random.Next(0, 2) * Fp.Half;
-        bool odd = item.EntityIndex % 2 != 0;
-        BezierCurve.Start(frame, body.Position, goal->Position, odd ? BezierCurveData.ThreeQuarters : Fp.Half,
-            odd ? BezierCurve.MaxRandomHeight + chance : BezierCurve.MinRandomHeight - chance, Speed);
+        bool isOdd = item.EntityIndex % 2 != 0;
+        Fp bend = isOdd ? BezierCurveData.ThreeQuarters : Fp.Half;
+        Fp bulge = isOdd ? BezierCurve.MaxRandomHeight + chance : BezierCurve.MinRandomHeight - chance;
+        BezierCurve.Start(frame, body.Position, goal->Position, bend, bulge, Speed);
     }
 
     public void Update(Frame frame, EntityRef entity, ref ItemData item)
@@ -44,8 +45,8 @@ public unsafe partial struct FollowBehavior
         var unit = frame.Find<CharacterData>(Target);
         if (unit != null)
         {
-            // A hero who disappears keeps the gifts of team mates and creatures. Attacks and everything that opponents
-            // have sent lose him.
+            // A hero who disappears still gets what team mates and creatures have sent. Attacks, and everything from
+            // opponents, lose their target.
             bool isHostile = item.TeamID != unit->TeamID && (item.TeamID is 0 or 1 || item.IsOrdinaryAttack);
             bool isLost = unit->PlayerState == PlayerState.Disappear && isHostile;
             if (isLost || unit->IsDead && FpVec2.Distance(body.Position, place) < Fp.Half)

@@ -48,7 +48,8 @@ public unsafe partial struct InstantiateOnTouchBehavior
         bool startsHere = !data.IsOwnerAsTarget && unit != null && unit->Type is UnitType.Tower or UnitType.Base;
         order.Position = frame.Get<Transform2D>(startsHere ? entity : order.Target).Position;
 
-        var created = frame.Find<ItemData>(order.Spawn(frame, data.ProjectilePrototype));
+        var spawned = order.Spawn(frame, data.ProjectilePrototype);
+        var created = frame.Find<ItemData>(spawned);
         if (created != null && data.NoAttackExtend) created->IsOrdinaryAttack = false;
     }
 }

@@ -27,9 +27,10 @@ public unsafe partial struct MoveDirectionBehavior
 
         if (MoveToFixedPos.IsEnabled)
         {
-            item.SetLifetime(frame, BezierCurve.IsEnabled
+            Fp lifetime = BezierCurve.IsEnabled
                 ? StartArc(frame, body.Position, skillPos)
-                : StartFlight(frame, ref body, from->Position, skillPos));
+                : StartFlight(frame, ref body, from->Position, skillPos);
+            item.SetLifetime(frame, lifetime);
         }
         frame.Events.SyncFollow(entity, FpVec2.Zero, direction, Speed, sourceItemEntity);
     }
@@ -65,7 +66,10 @@ public unsafe partial struct MoveDirectionBehavior
         var dt = frame.DeltaTime;
         StartAttenuationTime -= dt;
         if (StartAttenuationTime <= 0 && SpeedAttenuation != 0)
-            Attenuate(ref MoveToFixedPos.IsEnabled ? ref MoveToFixedPos.Speed : ref Speed, dt);
+        {
+            ref Fp speed = ref MoveToFixedPos.IsEnabled ? ref MoveToFixedPos.Speed : ref Speed;
+            Attenuate(ref speed, dt);
+        }
 
         ref var body = ref frame.Get<Transform2D>(entity);
         if (!MoveToFixedPos.IsEnabled)
@@ -87,6 +91,8 @@ public unsafe partial struct MoveDirectionBehavior
     void Attenuate(ref Fp speed, Fp dt)
     {
         speed += SpeedAttenuation * dt;
-        if (speed < 0) speed = SpeedAttenuation = 0;
+        if (speed >= 0) return;
+        speed = 0;
+        SpeedAttenuation = 0;
     }
 }

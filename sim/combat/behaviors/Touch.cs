@@ -33,8 +33,9 @@ public unsafe partial struct ItemData
     /// <summary>Whether the object touches a wall.</summary>
     public static bool IsOnWall(Frame frame, EntityRef entity)
     {
-        foreach (var hit in frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, WallRadius, -1,
-            QueryKinds.All | QueryKinds.Triggers))
+        var place = frame.Get<Transform2D>(entity).Position;
+        var hits = frame.Physics.OverlapCircle(place, WallRadius, -1, QueryKinds.All | QueryKinds.Triggers);
+        foreach (ref readonly var hit in hits)
             if (!frame.Exists(hit.Entity)) return true;
         return false;
     }

@@ -107,9 +107,11 @@ public unsafe partial struct TrailBehavior
             if (part == null) continue;
             SetSpeed(frame, ref *part, speed);
             foreach (ref var behavior in frame.Open(part->BehaviorData))
-                if (behavior.Field == BehaviorData.TIMEDDESTROY && behavior.TimedDestroy.Timeout > 0)
-                    behavior.TimedDestroy.Timeout =
-                        TimeToReturn(behavior.TimedDestroy.Time - behavior.TimedDestroy.Timeout, piece == entity, dt);
+            {
+                if (behavior.Field != BehaviorData.TIMEDDESTROY || behavior.TimedDestroy.Timeout <= 0) continue;
+                Fp lived = behavior.TimedDestroy.Time - behavior.TimedDestroy.Timeout;
+                behavior.TimedDestroy.Timeout = TimeToReturn(lived, piece == entity, dt);
+            }
         }
     }
 

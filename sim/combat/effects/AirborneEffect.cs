@@ -32,7 +32,9 @@ public unsafe partial struct AirborneEffect
     readonly Fp GetStateTime(Frame frame)
     {
         var dt = frame.DeltaTime;
-        Fp speed = AirbornePower, height = speed * dt, flight = 0;
+        Fp speed = AirbornePower;
+        Fp height = speed * dt;
+        Fp flight = 0;
         if (height <= 0 || !Falls(frame)) return AirborneTime;
         do
         {

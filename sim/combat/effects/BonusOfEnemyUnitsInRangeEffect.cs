@@ -38,7 +38,8 @@ public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
 
     readonly int GetEnemyUnitsCount(Frame frame, EntityRef owner)
     {
-        int count = 0, team = frame.Get<CharacterData>(owner).TeamID;
+        int count = 0;
+        int team = frame.Get<CharacterData>(owner).TeamID;
         foreach (ref readonly var hit in Ability.Around(frame, owner, Range))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);

@@ -32,7 +32,8 @@ public unsafe partial struct ChainEffect
             order.Direction = item.FireDirection;
             order.Position = bound->Position;
             order.HasFeedback = false;
-            IsEnd = frame.Has<ItemData>(order.Spawn(frame, ProjectilePrototype));
+            var spawned = order.Spawn(frame, ProjectilePrototype);
+            IsEnd = frame.Has<ItemData>(spawned);
         }
     }
 }

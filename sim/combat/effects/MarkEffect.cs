@@ -20,8 +20,10 @@ public unsafe partial struct MarkEffect
         var marks = frame.Open(unit->MarkInfos);
         int old = Find(marks);
         if (old >= 0) marks.RemoveAt(old);
-        marks.Add(new() { MarkType = MarkType, TriggerOnce = TriggerOnce, Owner = owner, Target = target,
-            Item = item });
+        marks.Add(new()
+        {
+            MarkType = MarkType, TriggerOnce = TriggerOnce, Owner = owner, Target = target, Item = item
+        });
     }
 
     public void Update(Frame frame, EntityRef entity)

@@ -40,7 +40,11 @@ public unsafe partial struct RefractiveDamageEffect
             if (distance > AttenuationRange) amount *= Attenuation * (Range + AttenuationRange - distance);
 
             var order = new SkillObject { Target = target, Owner = owner, EquipmentEffectBonus = 0, Position = place };
-            if (amount < -1) (order with { Source = owner, Damage = amount }).Spawn(frame, ProjectilePrototype);
+            if (amount < -1)
+            {
+                var damaging = order with { Source = owner, Damage = amount };
+                damaging.Spawn(frame, ProjectilePrototype);
+            }
             if (!showsFx) continue;
             order.Spawn(frame, FxProjectilePrototype);
             IsFxApplied = true;

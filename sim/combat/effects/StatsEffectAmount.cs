@@ -20,7 +20,8 @@ public unsafe partial struct StatsEffect
             case StatsType.Health:
                 Value += level * AddPerLevel + HealBonus(frame.Get<CharacterData>(owner).BaseStats, baseDamage);
                 break;
-            case StatsType.Shield or StatsType.PhysicalResistance or StatsType.MagicResistance or StatsType.DamageReduction:
+            case StatsType.Shield or StatsType.PhysicalResistance or StatsType.MagicResistance
+                or StatsType.DamageReduction:
                 Value += level * AddPerLevel;
                 break;
         }
@@ -39,8 +40,7 @@ public unsafe partial struct StatsEffect
             if (owner.Type == UnitType.Minion)
             {
                 Value += baseDamage;
-                ref var match = ref frame.Global;
-                if (owner.TeamID is 0 or 1 && match.Towers(owner.TeamID) > match.Towers(Globals.GetOpposingTeam(owner.TeamID))) Value -= TowerLead;
+                if (HasTowerLead(frame, owner.TeamID)) Value -= TowerLead;
             }
             Value += level * AddPerLevel;
         }
@@ -51,19 +51,31 @@ public unsafe partial struct StatsEffect
         if (victim != null) ProtectBuildings(frame, victim->Type, victim->TeamID);
     }
 
+    static bool HasTowerLead(Frame frame, int team)
+    {
+        if (team is not (0 or 1)) return false;
+        ref var match = ref frame.Global;
+        return match.Towers(team) > match.Towers(Globals.GetOpposingTeam(team));
+    }
+
     /// <summary>Increases a tower's damage with each hit in a row on the same hero.</summary>
     void InitTowerHit(ref CharacterData tower, EntityRef target, UnitType victim, int level, Fp baseDamage)
     {
         if (victim == UnitType.Hero)
         {
-            if (tower.TagTarget != target) (tower.TagTarget, tower.TagCount) = (target, 0);
+            if (tower.TagTarget != target)
+            {
+                tower.TagTarget = target;
+                tower.TagCount = 0;
+            }
             else if (tower.TagCount < MostHitsInARow) tower.TagCount++;
             var hit = Value + baseDamage + level * AddPerLevel;
             Value = hit + tower.TagCount * (hit * Fp.Half);
             return;
         }
         if (victim == UnitType.Minion) Value += baseDamage - level * tower.LevelUpStats.BaseDamageAdd;
-        (tower.TagTarget, tower.TagCount) = (EntityRef.None, 0);
+        tower.TagTarget = EntityRef.None;
+        tower.TagCount = 0;
     }
 
     void AddAttributeBonus(in CharacterStats owner, Fp baseDamage, bool isOrdinaryAttack)
@@ -108,6 +120,7 @@ public unsafe partial struct StatsEffect
         if (type is not (UnitType.Tower or UnitType.Base)) return;
         ref var match = ref frame.Global;
         if (match.GameTime < EarlyGame) Value *= Fp.Half;
-        if ((type == UnitType.Base ? match.BaseProtection(team) : match.TowerProtection(team)) > 0) Value *= Fp.Half;
+        Fp protection = type == UnitType.Base ? match.BaseProtection(team) : match.TowerProtection(team);
+        if (protection > 0) Value *= Fp.Half;
     }
 }

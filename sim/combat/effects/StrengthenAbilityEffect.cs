@@ -12,19 +12,15 @@ public unsafe partial struct StrengthenAbilityEffect
         if (unit == null || abilities == null) return;
 
         ref var stats = ref unit->BaseStats;
-        AbilityType strengthened;
         switch (Type)
         {
-            case AbilityType.Attack: (stats.StrengthenAttack.Modifier, strengthened) =
-                (1, AbilityType.Attack_Strengthen); break;
-            case AbilityType.Skill_1: (stats.StrengthenSkill1.Modifier, strengthened) =
-                (1, AbilityType.Skill_1_Strengthen); break;
-            case AbilityType.Skill_2: (stats.StrengthenSkill2.Modifier, strengthened) =
-                (1, AbilityType.Skill_2_Strengthen); break;
-            case AbilityType.Skill_3: (stats.StrengthenSkill3.Modifier, strengthened) =
-                (1, AbilityType.Skill_3_Strengthen); break;
+            case AbilityType.Attack: stats.StrengthenAttack.Modifier = 1; break;
+            case AbilityType.Skill_1: stats.StrengthenSkill1.Modifier = 1; break;
+            case AbilityType.Skill_2: stats.StrengthenSkill2.Modifier = 1; break;
+            case AbilityType.Skill_3: stats.StrengthenSkill3.Modifier = 1; break;
             default: return;
         }
+        var strengthened = Type + (AbilityType.Attack_Strengthen - AbilityType.Attack);
         var ability = abilities->GetAbility(frame, strengthened);
         if (ability == null || IsApply) return;
         IsApply = true;

@@ -20,7 +20,8 @@ public unsafe partial struct TractionForceEffect
         var way = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
         // Stop the pull exactly at MinDistance. Units pulled closer would walk out and be pulled back, again and again.
         Fp left = way.Length - MinDistance;
-        if (left > 0) controller->Force += way.Normalized * (IsFireDirection
-            ? Intensity : FpMath.Min(Intensity, left / frame.DeltaTime));
+        if (left <= 0) return;
+        Fp strength = IsFireDirection ? Intensity : FpMath.Min(Intensity, left / frame.DeltaTime);
+        controller->Force += way.Normalized * strength;
     }
 }

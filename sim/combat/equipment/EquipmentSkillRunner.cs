@@ -57,9 +57,11 @@ readonly unsafe ref partial struct EquipmentSkillRunner
 
     bool HasHitHero => Hit.IsEnabled && Victim != null && Victim->Type == UnitType.Hero;
 
-    EntityRef Spawn(int number, EntityRef target) =>
-        number < skill.Projectiles.Count ? Inventory.TryInstantiateProjectile(frame, owner, target,
-            skill.Projectiles[number]) : EntityRef.None;
+    EntityRef Spawn(int number, EntityRef target)
+    {
+        if (number >= skill.Projectiles.Count) return EntityRef.None;
+        return Inventory.TryInstantiateProjectile(frame, owner, target, skill.Projectiles[number]);
+    }
 
     void SpawnAll(EntityRef target)
     {
@@ -78,7 +80,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     /// </summary>
     bool Spawn(int number, EntityRef target, Fp amount)
     {
-        var item = frame.Find<ItemData>(Spawn(number, target));
+        var spawned = Spawn(number, target);
+        var item = frame.Find<ItemData>(spawned);
         if (item == null || item->Active.IsNone) return false;
         item->SetDamage(frame, amount);
         return true;
@@ -89,7 +92,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     {
         for (int i = 0; i < skill.Projectiles.Count; i++)
         {
-            var item = frame.Find<ItemData>(Spawn(i, target));
+            var spawned = Spawn(i, target);
+            var item = frame.Find<ItemData>(spawned);
             if (item == null || item->BehaviorData.IsNone) return;
             item->SetLifetime(frame, seconds);
         }
@@ -107,7 +111,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     /// <summary>Returns the damage taken in the last seconds, as a negative number.</summary>
     Fp TakenSince(Fp seconds, bool physicalOnly)
     {
-        Fp sum = 0, since = frame.Tick - frame.TicksOf(seconds);
+        Fp sum = 0;
+        Fp since = frame.Tick - frame.TicksOf(seconds);
         foreach (ref var hit in frame.Open(inventory.SufferDamages))
             if (hit.FrameNumber > since && (!physicalOnly || hit.DamageType == DamageType.Physical)) sum += hit.Amount;
         return sum;

@@ -42,8 +42,8 @@ public unsafe partial struct Inventory
     public void Drop(Frame frame, EntityRef owner, int slot)
     {
         var items = frame.Open(Items);
-        if ((uint)slot >= (uint)items.Count || InventorySystem.GetCommodityInfo(frame,
-            items[slot].Index) is not { } info) return;
+        if ((uint)slot >= (uint)items.Count) return;
+        if (InventorySystem.GetCommodityInfo(frame, items[slot].Index) is not { } info) return;
         frame.Events.InventoryAction(owner, slot, InventoryActionType.Sell);
         var boots = Boots(frame);
         items[slot].Index = Empty;
@@ -116,17 +116,24 @@ public unsafe partial struct Inventory
             case StatsType.Shield: Change(ref stats.Shield, change); break;
             case StatsType.MagicDamage: Change(ref stats.MagicDamage, change); break;
             case StatsType.PhysicalDamage: Change(ref stats.PhysicalDamage, change); break;
-            case StatsType.AttackSpeedAddition: RecalculateCappedStats(frame, ref stats.AttackSpeedAddition,
-                row.ValueType); break;
-            case StatsType.CDReduction: RecalculateCappedStats(frame, ref stats.CDReduction, row.ValueType); break;
-            case StatsType.PhysicalBloodSucking: RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking,
-                row.ValueType); break;
-            case StatsType.MagicBloodSucking: RecalculateCappedStats(frame, ref stats.MagicBloodSucking,
-                row.ValueType); break;
-            case StatsType.CriticalHitProbability: RecalculateCappedStats(frame, ref stats.CriticalHitProbability,
-                row.ValueType); break;
-            case StatsType.CriticalHitEffect: RecalculateCappedStats(frame, ref stats.CriticalHitEffectMax,
-                row.ValueType); break;
+            case StatsType.AttackSpeedAddition:
+                RecalculateCappedStats(frame, ref stats.AttackSpeedAddition, row.ValueType);
+                break;
+            case StatsType.CDReduction:
+                RecalculateCappedStats(frame, ref stats.CDReduction, row.ValueType);
+                break;
+            case StatsType.PhysicalBloodSucking:
+                RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking, row.ValueType);
+                break;
+            case StatsType.MagicBloodSucking:
+                RecalculateCappedStats(frame, ref stats.MagicBloodSucking, row.ValueType);
+                break;
+            case StatsType.CriticalHitProbability:
+                RecalculateCappedStats(frame, ref stats.CriticalHitProbability, row.ValueType);
+                break;
+            case StatsType.CriticalHitEffect:
+                RecalculateCappedStats(frame, ref stats.CriticalHitEffectMax, row.ValueType);
+                break;
         }
     }
 

@@ -48,8 +48,9 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         ref var inventory = ref frame.Get<Inventory>(hero);
         ref var unit = ref frame.Get<CharacterData>(hero);
         int price = GetSynthesisPrice(frame, hero, info, false);
-        if (unit.Coins < price || price == info.Price && IndexOf(frame.Open(inventory.Items), Inventory.Empty) < 0)
-            return;
+        // Parts that are used up make room for it.
+        bool hasRoom = price != info.Price || IndexOf(frame.Open(inventory.Items), Inventory.Empty) >= 0;
+        if (unit.Coins < price || !hasRoom) return;
         unit.Coins -= GetSynthesisPrice(frame, hero, info, true);
         inventory.Add(frame, hero, index);
         frame.Events.PlayCommonSfx(hero, CommonSfxType.PurchaseEquipment);
@@ -94,8 +95,12 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         return held >= BeginnerLimit;
     }
 
-    public static CommodityInfo? GetCommodityInfo(Frame frame, int index) =>
-        (frame.Scratch.Shop ??= frame.Assets.Find(frame.Config.ShopInfo))?.GetCommodityInfo(frame, index);
+    public static CommodityInfo? GetCommodityInfo(Frame frame, int index)
+    {
+        var scratch = frame.Scratch;
+        scratch.Shop ??= frame.Assets.Find(frame.Config.ShopInfo);
+        return scratch.Shop?.GetCommodityInfo(frame, index);
+    }
 
     /// <summary>Returns the first slot with this piece of equipment, or -1.</summary>
     public static int IndexOf(ListView<Commodity> items, int index)

@@ -22,8 +22,10 @@ public unsafe partial struct Inventory
         RunSkills(frame, owner, isToughness: false);
         foreach (ref var item in frame.Open(Items))
             foreach (ref var timer in frame.Open(item.AbilityCds)) timer.Update(frame);
-        IsReleaseSkill = SufferDamage.IsEnabled = CauseDamage.IsEnabled = frame.Get<CharacterData>(owner)
-            .ResetFamousKnifeCD = false;
+        IsReleaseSkill = false;
+        SufferDamage.IsEnabled = false;
+        CauseDamage.IsEnabled = false;
+        frame.Get<CharacterData>(owner).ResetFamousKnifeCD = false;
         ForgetHits(frame);
     }
 

@@ -24,8 +24,8 @@ public unsafe partial struct Inventory
                 var strike = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.Prototype);
                 var item = frame.Find<ItemData>(strike);
                 if (item != null) item->SetDamage(frame, DamageOf(charge, frame.Get<CharacterData>(owner)));
-                Slow(frame, owner, TryInstantiateProjectile(frame, owner, CauseDamage.Target,
-                    charge.WarriorSpeedPrototype));
+                var curse = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.WarriorSpeedPrototype);
+                Slow(frame, owner, curse);
                 charge = default;
             }
         }
@@ -45,7 +45,8 @@ public unsafe partial struct Inventory
 
     static Fp DamageOf(in StrikeHardData charge, in CharacterData unit)
     {
-        Fp physical = unit.BaseStats.PhysicalDamage.ModifiedValue, magic = unit.BaseStats.MagicDamage.ModifiedValue;
+        Fp physical = unit.BaseStats.PhysicalDamage.ModifiedValue;
+        Fp magic = unit.BaseStats.MagicDamage.ModifiedValue;
         return charge.Type switch
         {
             StrikeHardType.Warrior => -(20 * unit.Level + 160),

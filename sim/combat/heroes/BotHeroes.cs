@@ -52,13 +52,14 @@ static unsafe class BotHeroes
         switch (unit->Type)
         {
             case UnitType.Minion when frame.Has<MinionAI>(origin):
-                FpVec2 a = frame.Get<Transform2D>(origin).Position, b = frame.Get<Transform2D>(target).Position;
-                frame.Global.FarmingCellCenter = new(Fp.FromRaw(a.X.Raw + b.X.Raw >> 1),
-                    Fp.FromRaw(a.Y.Raw + b.Y.Raw >> 1));
+                var a = frame.Get<Transform2D>(origin).Position;
+                var b = frame.Get<Transform2D>(target).Position;
+                frame.Global.FarmingCellCenter =
+                    new(Fp.FromRaw(a.X.Raw + b.X.Raw >> 1), Fp.FromRaw(a.Y.Raw + b.Y.Raw >> 1));
                 break;
             case UnitType.Tower or UnitType.Base:
-                frame.Signals.OnPinnedMessage(PinedMessageType.Defend, frame.Get<Transform2D>(target).Position,
-                    unit->TeamID);
+                var place = frame.Get<Transform2D>(target).Position;
+                frame.Signals.OnPinnedMessage(PinedMessageType.Defend, place, unit->TeamID);
                 break;
             case UnitType.Hero when frame.Has<HFSMAgent>(target):
                 if (frame.Has<PlayerData>(origin)) HFSM.TriggerEvent(frame, target, "OnDamageFromHero");
@@ -95,8 +96,11 @@ static unsafe class BotHeroes
     /// </summary>
     public static void CallTeam(Frame frame, int team, FpVec2 place, int seconds = CallTime)
     {
-        if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + seconds,
-            Place = frame.Navigation.Nearest(place) };
+        if (team is not (0 or 1)) return;
+        frame.Global.Calls[team] = new()
+        {
+            Until = frame.Global.GameTime + seconds, Place = frame.Navigation.Nearest(place)
+        };
     }
 
     /// <summary>Lets bots follow a player's signal to attack, retreat or gather.</summary>
@@ -130,8 +134,8 @@ static unsafe class BotHeroes
     {
         var home = frame.LanePaths.GetHeroSpawnPoint(team, 0);
         int tower = frame.Global.Towers(team);
-        while (tower > 0 && FpVec2.Distance(home, frame.LanePaths.GetTowerPoint(team, tower)) > FpVec2.Distance(home,
-            place) - Behind) tower--;
+        Fp covered = FpVec2.Distance(home, place) - Behind;
+        while (tower > 0 && FpVec2.Distance(home, frame.LanePaths.GetTowerPoint(team, tower)) > covered) tower--;
         return frame.LanePaths.GetTowerPoint(team, tower);
     }
 

@@ -26,8 +26,10 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D,
             ref var enemy = ref frame.Get<CharacterData>(other);
             if (enemy.TeamID == unit.TeamID || !enemy.InTheGrass
                 || enemy.Invisible.InvisibleColliderIndex != info.Entity.Index) continue;
-            hiding.IsInvisible = enemy.Invisible.IsInvisible = false;
-            hiding.InvisibleCD = enemy.Invisible.InvisibleCD = 1;
+            hiding.IsInvisible = false;
+            hiding.InvisibleCD = 1;
+            enemy.Invisible.IsInvisible = false;
+            enemy.Invisible.InvisibleCD = 1;
         }
     }
 }

@@ -6,8 +6,7 @@ namespace Velmora.Sim;
 public static unsafe class HeroCreation
 {
     public static void CreateHero(Frame frame, AssetRefEntityPrototype prototype, int slot, int teamID, bool ai,
-        int index,
-        in QString64 nickname, in QString64 userId)
+        int index, in QString64 nickname, in QString64 userId)
     {
         var entity = frame.Create(prototype);
         if (entity.IsNone) return;
@@ -59,13 +58,14 @@ public static unsafe class HeroCreation
                 return;
             }
             taken |= 1 << slot;
-            CreateHero(frame, bot.HeroPrototype, slot, bot.TeamID, true, index++, bot.Nickname, bot.UserId);
+            CreateHero(frame, bot.HeroPrototype, slot, bot.TeamID, true, index, bot.Nickname, bot.UserId);
+            index++;
         }
     }
 
     static void CreateHero(Frame frame, int slot, RuntimePlayer record, int index) =>
-        CreateHero(frame, HeroOf(frame, record), slot,
-        record.TeamID, false, index, QString64.Cut(record.Nickname), QString64.Cut(record.UserId));
+        CreateHero(frame, HeroOf(frame, record), slot, record.TeamID, false, index, QString64.Cut(record.Nickname),
+            QString64.Cut(record.UserId));
 
     /// <summary>
     /// Falls back to the player's hero index, or to the first hero, if the prototype sent by the client isn't a hero.
@@ -110,7 +110,8 @@ public static unsafe class HeroCreation
         next.InvincibleTime = unit.InvincibleTime;
         next.IsCooling = unit.IsCooling;
         ref var abilities = ref frame.Get<Abilities>(hero);
-        (abilities.AutoAttackMode, abilities.IsAttackLockFixed) = (mode, isFixed);
+        abilities.AutoAttackMode = mode;
+        abilities.IsAttackLockFixed = isFixed;
     }
 
     /// <summary>Removes a hero with its skill objects, and the marks it has left on others.</summary>

@@ -116,7 +116,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
     /// <param name="level">from 1</param>
     public static void GetCurMaxSkillLevel(int level, out int skill1Max, out int skill2Max, out int skill3Max)
     {
-        skill1Max = skill2Max = CharacterData.MaxSkillLevel(level - 1, 1);
+        skill1Max = CharacterData.MaxSkillLevel(level - 1, 1);
+        skill2Max = CharacterData.MaxSkillLevel(level - 1, 2);
         skill3Max = CharacterData.MaxSkillLevel(level - 1, 3);
     }
 }

@@ -22,8 +22,9 @@ public partial struct CharacterData
     internal bool LevelUpSkill(int skill)
     {
         if (skill is < 1 or > 3) return false;
-        ref int learned = ref skill == 1 ? ref InputInfo.Skill1Level
-            : ref skill == 2 ? ref InputInfo.Skill2Level : ref InputInfo.Skill3Level;
+        ref int learned = ref InputInfo.Skill3Level;
+        if (skill == 1) learned = ref InputInfo.Skill1Level;
+        else if (skill == 2) learned = ref InputInfo.Skill2Level;
         if (learned >= MaxSkillLevel(Level, skill)) return false;
         learned++;
         return true;
@@ -45,6 +46,8 @@ public partial struct CharacterData
         Level = 0;
         XP = 0;
         LevelXP = GetLevelXP(1);
-        InputInfo.Skill1Level = InputInfo.Skill2Level = InputInfo.Skill3Level = 0;
+        InputInfo.Skill1Level = 0;
+        InputInfo.Skill2Level = 0;
+        InputInfo.Skill3Level = 0;
     }
 }

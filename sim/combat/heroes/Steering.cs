@@ -6,8 +6,8 @@ namespace Velmora.Sim;
 // moment.
 readonly unsafe ref partial struct Hero
 {
-    static readonly Fp RightAngle = Fp.FromRaw(102944), TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2,
-        ShortGrace = (Fp)0.25;
+    static readonly Fp RightAngle = Fp.FromRaw(102944);
+    static readonly Fp TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2, ShortGrace = (Fp)0.25;
 
     /// <summary>Distance of an enemy at which the tutorial accepts that the player has learnt to walk.</summary>
     const int TutorialRange = 8;
@@ -16,9 +16,9 @@ readonly unsafe ref partial struct Hero
     {
         // The order matters: IsMovementBlocked cuts animations short, so it must only be called if the hero wants to
         // move.
-        if (input.Direction == 0 || Unit.IsDead || Abilities.IsMovementBlocked(frame, Entity)
-            || Unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable)
-                input.Direction = 0;
+        bool isHeld = input.Direction == 0 || Unit.IsDead || Abilities.IsMovementBlocked(frame, Entity)
+            || Unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable;
+        if (isHeld) input.Direction = 0;
         else Unit.IsBackToCity = false;
 
         if (input.Direction != 0)
@@ -29,7 +29,8 @@ readonly unsafe ref partial struct Hero
             TakeOver(ref input);
         }
 
-        bool isDrifting = Abilities.IsDrift(frame), isWalking = Abilities.IsPathFinding(frame, Entity);
+        bool isDrifting = Abilities.IsDrift(frame);
+        bool isWalking = Abilities.IsPathFinding(frame, Entity);
         if (isDrifting && isWalking) Unit.IsBackToCity = false;
         var direction = input.direction;
         if (!isDrifting && !isWalking) Step(direction);
@@ -65,8 +66,7 @@ readonly unsafe ref partial struct Hero
         {
             var way = frame.Get<NavMeshPathfinder>(Entity).Target - frame.Get<Transform2D>(Entity).Position;
             Fp distance = way.Length;
-            if (grace <= 0)
-                grace = distance < 5 ? Fp.Half : distance < 7 ? frame.Random.NextInclusive(ShortGrace, Fp.Half) : 0;
+            if (grace <= 0) grace = DrawGrace(distance);
             if (FpVec2.Angle(input.direction, way) >= RightAngle)
             {
                 if (distance > TurnBackRange) grace = 0;
@@ -81,6 +81,15 @@ readonly unsafe ref partial struct Hero
         }
         Abilities.IsAutoAttack = false;
         Abilities.EndOfPathFinding(frame, Entity);
+    }
+
+    /// <summary>
+    /// Returns the seconds for which the hero keeps walking to its target against the player's input.
+    /// </summary>
+    Fp DrawGrace(Fp distance)
+    {
+        if (distance < 5) return Fp.Half;
+        return distance < 7 ? frame.Random.NextInclusive(ShortGrace, Fp.Half) : 0;
     }
 
     void Step(in FpVec2 direction)

@@ -28,10 +28,12 @@ public static class SurrenderVotes
     /// <summary>
     /// Returns the seconds until a team can start another vote; 0 or less: now. Practice mode has no such delay.
     /// </summary>
-    public static Fp GetSecondsToNextVote(Frame frame, int team) =>
-        frame.Global.Vote(team).SurrenderTime is var last && last > 0
-            && frame.Config.MatchModeType != MatchModeType.Practice
-            ? last + Pause - frame.Global.GameTime : 0;
+    public static Fp GetSecondsToNextVote(Frame frame, int team)
+    {
+        Fp last = frame.Global.Vote(team).SurrenderTime;
+        if (last <= 0 || frame.Config.MatchModeType == MatchModeType.Practice) return 0;
+        return last + Pause - frame.Global.GameTime;
+    }
 
     internal static void Answer(Frame frame, in Hero hero, SurrenderCommand command)
     {
@@ -40,13 +42,17 @@ public static class SurrenderVotes
         bool begins = command.IsSurrender && !vote.IsSurrender && GetSecondsToNextVote(frame, hero.Unit.TeamID) <= 0;
         if (begins)
         {
-            for (int seat = 0; seat < Seats; seat++) vote.Players[seat] = vote.Results[seat] = NotVoted;
+            for (int seat = 0; seat < Seats; seat++)
+            {
+                vote.Players[seat] = NotVoted;
+                vote.Results[seat] = NotVoted;
+            }
             vote.IsSurrender = true;
             vote.SurrenderTime = frame.Global.GameTime;
             vote.SurrenderTeam = hero.Unit.TeamID;
         }
-        if (vote.IsSurrender) Vote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree,
-            command.IsRefuse);
+        if (!vote.IsSurrender) return;
+        Vote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree, command.IsRefuse);
     }
 
     /// <summary>Records a vote. Returns false if the player has already voted: votes can't be changed.</summary>
@@ -65,8 +71,8 @@ public static class SurrenderVotes
         int team = unit.TeamID;
         ref var vote = ref frame.Global.Vote(team);
         int seat = (int)player.Index;
-        // No new vote.
-        if (!(isAgree && Cast(ref vote, seat, Agreed)) && !(isRefuse && Cast(ref vote, seat, Refused))) return;
+        bool isCast = isAgree && Cast(ref vote, seat, Agreed) || isRefuse && Cast(ref vote, seat, Refused);
+        if (!isCast) return;
 
         bool isUnanimous = true, isComplete = true;
         int voters = Math.Min(match.Voters(team), Seats);

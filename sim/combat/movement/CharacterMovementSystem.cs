@@ -48,10 +48,12 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         CheckMinionStuckMovement(frame, proxy, desiredDirection);
     }
 
-    static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 from) =>
-        frame.LanePaths.GetTarget(from.X, from.Y,
-        proxy.CharacterData->TeamID, frame.Global.Towers(0), frame.Global.Towers(1),
-        proxy.MinionAI != null ? proxy.MinionAI->LaneType : LaneType.Up);
+    static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 from)
+    {
+        var lane = proxy.MinionAI != null ? proxy.MinionAI->LaneType : LaneType.Up;
+        return frame.LanePaths.GetTarget(from.X, from.Y, proxy.CharacterData->TeamID, frame.Global.Towers(0),
+            frame.Global.Towers(1), lane);
+    }
 
     /// <summary>
     /// Gives a minion its next goal when it stands still or when the tower it was heading for has fallen.
@@ -66,14 +68,16 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
             return;
         }
         bool isLeft = proxy.CharacterData->TeamID == 0;
-        int enemy = Globals.GetOpposingTeam(proxy.CharacterData->TeamID), left = frame.Global.Towers(enemy);
+        int enemy = Globals.GetOpposingTeam(proxy.CharacterData->TeamID);
+        int left = frame.Global.Towers(enemy);
         var lanes = frame.LanePaths;
         var next = lanes.GetTowerPoint(enemy, left);
         for (int tower = 2; tower >= 1; tower--)
         {
             var point = lanes.GetTowerPoint(enemy, tower);
             if (proxy.Agent->Target.X != point.X || next == point) continue;
-            proxy.Agent->SetTarget(frame, LaneTarget(frame, proxy, position + new FpVec2(isLeft ? Ahead : -Ahead, 0)));
+            var ahead = position + new FpVec2(isLeft ? Ahead : -Ahead, 0);
+            proxy.Agent->SetTarget(frame, LaneTarget(frame, proxy, ahead));
             return;
         }
     }

@@ -40,8 +40,10 @@ public sealed unsafe class KCCSettings : Asset
         // A unit that stands still needs no collision response.
         if (direction == FpVec2.Zero) return default;
 
-        var movement = new KCCMovementData { Type = KCCMovementType.Free, Direction = direction,
-            OriginDirection = direction, IsPushed = isPushed };
+        var movement = new KCCMovementData
+        {
+            Type = KCCMovementType.Free, Direction = direction, OriginDirection = direction, IsPushed = isPushed
+        };
         var position = body->Position;
         if (targetPosition == FpVec2.Zero)
         {
@@ -58,8 +60,10 @@ public sealed unsafe class KCCSettings : Asset
         var step = direction * controller->Acceleration * (frame.DeltaTime * frame.DeltaTime);
         Fp distance = FpVec2.Distance(position, targetPosition);
         foreach (ref readonly var contact in frame.Physics.Line(position, position + step))
-            if (contact.Distance > distance || Resolve(frame, entity, position, contact, true, true, ref movement))
-                break;
+        {
+            if (contact.Distance > distance) break;
+            if (Resolve(frame, entity, position, contact, true, true, ref movement)) break;
+        }
         return movement;
     }
 
@@ -97,7 +101,11 @@ public sealed unsafe class KCCSettings : Asset
                 movement.Direction = tangent.Normalized;
                 movement.Normal = normal;
             }
-            else (movement.Type, movement.Direction) = (KCCMovementType.None, isDash ? FpVec2.Zero : wish);
+            else
+            {
+                movement.Type = KCCMovementType.None;
+                movement.Direction = isDash ? FpVec2.Zero : wish;
+            }
             movement.MaxPenetration = FpMath.Abs(penetration);
         }
         else
@@ -116,7 +124,8 @@ public sealed unsafe class KCCSettings : Asset
             var velocity = NotInto(controller.Velocity, normal);
             // In a corner, each wall would send the unit into the other at full speed.
             if (FpVec2.Dot(controller.Velocity, wish) > 0 && FpVec2.Dot(velocity, wish) < 0) velocity = FpVec2.Zero;
-            (controller.Velocity, controller.Force) = (velocity, NotInto(controller.Force, normal));
+            controller.Velocity = velocity;
+            controller.Force = NotInto(controller.Force, normal);
         }
         return true;
     }
@@ -150,8 +159,12 @@ public sealed unsafe class KCCSettings : Asset
         var wish = movement.OriginDirection;
         var tangent = SlideAlong(wish, normal);
         if (FpVec2.Dot(wish, normal) < 0 && FpVec2.Dot(tangent, movement.Normal) >= 0)
+        {
             movement.Direction = tangent.Normalized;
-        else (movement.Type, movement.Direction) = (KCCMovementType.None, wish);
+            return;
+        }
+        movement.Type = KCCMovementType.None;
+        movement.Direction = wish;
     }
 
     /// <summary>Pushes two units apart sideways. Returns false if they can walk through each other.</summary>
@@ -231,8 +244,10 @@ public sealed unsafe class KCCSettings : Asset
 
         if (forcedDirection != 0) controller->FaceRight = forcedDirection > 0;
         else if (movement.Direction != FpVec2.Zero && !movement.IsPushed)
-            controller->FaceRight =
-                (movement.Type == KCCMovementType.Tangent ? movement.OriginDirection : movement.Direction).X >= 0;
+        {
+            bool slides = movement.Type == KCCMovementType.Tangent;
+            controller->FaceRight = (slides ? movement.OriginDirection : movement.Direction).X >= 0;
+        }
         controller->Force = FpVec2.Zero;
     }
 }

@@ -18,7 +18,8 @@ public unsafe partial struct ItemData
         bool isOrdinaryAttack, Fp equipmentEffectBonus, FpVec2 direction = default, FpVec2 skillPos = default,
         bool isFixedPosition = false, bool isValidForTower = false)
     {
-        Initialized = Enabled = true;
+        Initialized = true;
+        Enabled = true;
         IsOrdinaryAttack = isOrdinaryAttack;
         IsValidForTower = isValidForTower;
         EquipmentEffectBonus = equipmentEffectBonus;
@@ -172,8 +173,11 @@ public unsafe partial struct ItemData
         type is not (UnitType.Tower or UnitType.Base) || IsOrdinaryAttack || IsValidForTower;
 
     /// <summary>Returns the number of levels above the first with which the effects grow.</summary>
-    public readonly int EffectLevel(int ownerLevel) =>
-        ItemLevel != -1 ? ItemLevel - 1 : AscriptionAbilityLevel != -1 ? AscriptionAbilityLevel - 1 : ownerLevel;
+    public readonly int EffectLevel(int ownerLevel)
+    {
+        if (ItemLevel != -1) return ItemLevel - 1;
+        return AscriptionAbilityLevel != -1 ? AscriptionAbilityLevel - 1 : ownerLevel;
+    }
 
     /// <summary>Sets the amount of all changes of health. Negative: damage.</summary>
     public readonly void SetDamage(Frame frame, Fp value)

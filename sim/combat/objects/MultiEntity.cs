@@ -75,9 +75,10 @@ public partial struct MultiEntity
         if (CurIndex < frame.Open(Datas).Count)
         {
             GetClosestTarget(frame, item.Owner);
-            var found = frame.Scratch.AttackRangeHeroes.Count > 0 ? frame.Scratch.AttackRangeHeroes
-                : frame.Scratch.AttackRangeRefs;
-            EntityRef first = Target, pick = Target;
+            var scratch = frame.Scratch;
+            var found = scratch.AttackRangeHeroes.Count > 0 ? scratch.AttackRangeHeroes : scratch.AttackRangeRefs;
+            var first = Target;
+            var pick = Target;
             if (found.Count > 0)
             {
                 first = found[0];
@@ -114,8 +115,8 @@ public partial struct MultiEntity
         var slot = frame.Open(Datas)[(int)CurIndex];
         var prototypes = frame.Open(ProjectilePrototype);
         int index = (int)slot.index;
-        if (index < prototypes.Count) TryInstantiateProjectile(frame, prototypes[index], entity, ref item, target,
-            slot.pos, slot.size);
+        if (index >= prototypes.Count) return;
+        TryInstantiateProjectile(frame, prototypes[index], entity, ref item, target, slot.pos, slot.size);
     }
 
     /// <summary>
@@ -145,8 +146,7 @@ public partial struct MultiEntity
     }
 
     readonly void TryInstantiateProjectile(Frame frame, AssetRefEntityPrototype prototype, EntityRef entity,
-        ref ItemData item,
-        EntityRef target, FpVec2 offsetPos, Fp size)
+        ref ItemData item, EntityRef target, FpVec2 offsetPos, Fp size)
     {
         if (prototype.IsNone) return;
         var shot = frame.Create(prototype);
@@ -154,8 +154,8 @@ public partial struct MultiEntity
 
         // The positions are written for a flight to the right.
         bool isLeft = Direction.X <= 0;
-        var offset = IsDirectionOffset ? Direction.Normalized * offsetPos.Length
-            : new(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
+        var offset = new FpVec2(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
+        if (IsDirectionOffset) offset = Direction.Normalized * offsetPos.Length;
         var order = item.CreateSpawnSettings(frame, entity, target);
         order.Source = EntityRef.None;
         order.IsOrdinaryAttack = IsOrdinaryAttack;

@@ -3,8 +3,9 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>Settings for spawning a skill object. Values that aren't set come from its prototype.</summary>
-/// <example><c>new SkillObject { Target = enemy, Owner = hero, IsEquipSkill = true }.Spawn(frame,
-/// prototype)</c></example>
+/// <example>
+/// <c>new SkillObject { Target = enemy, Owner = hero, IsEquipSkill = true }.Spawn(frame, prototype)</c>
+/// </example>
 public unsafe struct SkillObject()
 {
     /// <summary>The unit aimed at. If the data says IsOwnerAsTarget, the caller passes the owner.</summary>

@@ -10,14 +10,19 @@ public unsafe partial struct BurningPassive
         var burning = frame.Open(BurningProjectiles);
         foreach (ref var hit in frame.Open(passive.CauseDamages))
         {
-            var victim = frame.Find<CharacterData>(hit.Target);
+            var target = hit.Target;
+            var victim = frame.Find<CharacterData>(target);
             if (hit.IsOrdinaryAttack || hit.IsEquipSkill || victim == null || victim->Type != UnitType.Hero) continue;
-            var fire = burning.Find(hit.Target);
+            var fire = burning.Find(target);
             var item = fire == null ? null : frame.Find<ItemData>(*fire);
-            if (item != null) item->RestartLifetime(frame);
-            else if (fire == null || !frame.Exists(*fire))
-                burning.Set(hit.Target, PassiveAbility.TryInstantiateProjectile(frame, owner, hit.Target,
-                    ProjectilePrototype));
+            if (item != null)
+            {
+                item->RestartLifetime(frame);
+                continue;
+            }
+            if (fire != null && frame.Exists(*fire)) continue;
+            var lit = PassiveAbility.TryInstantiateProjectile(frame, owner, target, ProjectilePrototype);
+            burning.Set(target, lit);
         }
     }
 }

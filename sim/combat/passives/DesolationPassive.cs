@@ -32,9 +32,11 @@ public unsafe partial struct DesolationPassive
         }
     }
 
-    static void Spawn(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype, Fp damage) =>
-        PassiveAbility.SetEntityDamage(frame, PassiveAbility.TryInstantiateProjectile(frame, owner, target, prototype),
-            damage);
+    static void Spawn(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype, Fp damage)
+    {
+        var item = PassiveAbility.TryInstantiateProjectile(frame, owner, target, prototype);
+        PassiveAbility.SetEntityDamage(frame, item, damage);
+    }
 
     readonly void UpdateMarks(Frame frame, EntityRef owner, int team, MapView<EntityRef, EntityRef> marks)
     {
@@ -50,9 +52,14 @@ public unsafe partial struct DesolationPassive
         }
         foreach (var hero in near)
         {
-            if (PassiveAbility.IsExistEnemyHero(frame, hero, Company)) Unmark(frame, marks, hero);
-            else if (!marks.Has(hero))
-                marks.Set(hero, PassiveAbility.TryInstantiateProjectile(frame, owner, hero, MarkPrototype));
+            if (PassiveAbility.IsExistEnemyHero(frame, hero, Company))
+            {
+                Unmark(frame, marks, hero);
+                continue;
+            }
+            if (marks.Has(hero)) continue;
+            var mark = PassiveAbility.TryInstantiateProjectile(frame, owner, hero, MarkPrototype);
+            marks.Set(hero, mark);
         }
     }
 

@@ -13,8 +13,8 @@ public unsafe partial struct MoonBlessPassive
             var hero = frame.Find<CharacterData>(hit.Entity);
             if (hero == null || hero->IsDead || hero->TeamID != team || hero->Type != UnitType.Hero) continue;
             ref var stats = ref hero->BaseStats;
-            stats.PhysicalDamage.Modifier += PhysicsDamagePercent * (stats.BaseDamage.Value
-                + stats.PhysicalDamage.ModifiedValue);
+            Fp attack = stats.BaseDamage.Value + stats.PhysicalDamage.ModifiedValue;
+            stats.PhysicalDamage.Modifier += PhysicsDamagePercent * attack;
         }
     }
 }

@@ -16,8 +16,10 @@ public unsafe partial struct PassiveAbility
     {
         var unit = frame.Find<CharacterData>(owner);
         if (unit == null) return;
+        bool outlastsDeath = Passive.Field is PassiveAbilityData.BURNING or PassiveAbilityData.BODYOFHOLYLIGHT
+            or PassiveAbilityData.DESOLATION;
         // The recorded hits stay until the hero respawns.
-        if (unit->IsDead && Passive.Field is not (PassiveAbilityData.BURNING or PassiveAbilityData.BODYOFHOLYLIGHT or PassiveAbilityData.DESOLATION)) return;
+        if (unit->IsDead && !outlastsDeath) return;
         switch (Passive.Field)
         {
             case PassiveAbilityData.REACTIVEARMOR: Passive.ReactiveArmor.Update(frame, ref *unit); break;
@@ -50,14 +52,21 @@ public unsafe partial struct PassiveAbility
     {
         switch (type, Passive.Field)
         {
-            case (AbilityType.Attack, PassiveAbilityData.FIREPOUREDOUT): Passive.FirePouredOut.AttackNumber += 1; break;
-            case (AbilityType.Attack, PassiveAbilityData.DOUBLESTRIKE): Passive.DoubleStrike.AttackNumber += 1; break;
-            case (AbilityType.Attack_Strengthen, PassiveAbilityData.TIDEPOWER): Passive.TidePower.Discharge(frame,
-                level); break;
-            case (AbilityType.Attack_Strengthen,
-                PassiveAbilityData.DOUBLESTRIKE): frame.Destroy(Passive.DoubleStrike.Projectile); break;
-            case (AbilityType.Skill_3, PassiveAbilityData.WINDWARD): Passive.Windward.IsRefreshImmediately =
-                true; break;
+            case (AbilityType.Attack, PassiveAbilityData.FIREPOUREDOUT):
+                Passive.FirePouredOut.AttackNumber += 1;
+                break;
+            case (AbilityType.Attack, PassiveAbilityData.DOUBLESTRIKE):
+                Passive.DoubleStrike.AttackNumber += 1;
+                break;
+            case (AbilityType.Attack_Strengthen, PassiveAbilityData.TIDEPOWER):
+                Passive.TidePower.Discharge(frame, level);
+                break;
+            case (AbilityType.Attack_Strengthen, PassiveAbilityData.DOUBLESTRIKE):
+                frame.Destroy(Passive.DoubleStrike.Projectile);
+                break;
+            case (AbilityType.Skill_3, PassiveAbilityData.WINDWARD):
+                Passive.Windward.IsRefreshImmediately = true;
+                break;
         }
     }
 

@@ -7,7 +7,7 @@ public partial struct PolarIcePassive
 {
     public void Update(Frame frame, EntityRef owner)
     {
-        if (!frame.Exists(Projectile)) Projectile = PassiveAbility.TryInstantiateProjectile(frame, owner, owner,
-            ProjectilePrototype);
+        if (frame.Exists(Projectile)) return;
+        Projectile = PassiveAbility.TryInstantiateProjectile(frame, owner, owner, ProjectilePrototype);
     }
 }

@@ -16,7 +16,8 @@ public unsafe partial struct ShadowPowerPassive
         if (damage >= 0) return;
 
         ref var health = ref unit.BaseStats.Health;
-        Fp heal = damage * -(unit.PlayerStateTime.DamageConvertedToTreatmentTime > 0 ? (Fp)0.4 : (Fp)0.2);
+        Fp share = unit.PlayerStateTime.DamageConvertedToTreatmentTime > 0 ? (Fp)0.4 : (Fp)0.2;
+        Fp heal = damage * -share;
         heal += heal * unit.BaseStats.TreatmentEffectBonus.ModifiedValue;
         heal = FpMath.Min(heal, health.MaxValue - health.Value);
         health.Value += heal;

@@ -123,8 +123,8 @@ public unsafe partial struct CharacterData
         var abilities = frame.Find<Abilities>(hero);
         var ability = abilities == null ? null : abilities->GetAbility(frame, type);
         if (ability == null) return;
-        var order = ability->KillingTargetAsOwner ? new SkillObject { Target = hero, Owner = victim }
-            : new SkillObject { Owner = hero };
+        var order = new SkillObject { Owner = hero };
+        if (ability->KillingTargetAsOwner) order = new() { Target = hero, Owner = victim };
         order.Spawn(frame, ability->ProjectilePrototype);
     }
 
@@ -191,7 +191,8 @@ public unsafe partial struct CharacterData
         var controller = frame.Find<KCC>(entity);
         if (controller != null) controller->FaceRight = isLeft;
 
-        Cooldown = TimeSinceCooldown = 0;
+        Cooldown = 0;
+        TimeSinceCooldown = 0;
         BaseStats.Health.Value = BaseStats.Health.MaxValue;
         BaseStats.Energy.Value = BaseStats.Energy.MaxValue;
         frame.Events.OnRevive(entity);

@@ -143,8 +143,8 @@ unsafe ref partial struct HealthChange
 
     static Fp Through(Fp resistance) => 1 - Fp.SafeDiv(resistance, resistance + HalfResistance);
 
-    readonly void RaiseImmunity() => frame.Events.ChangesHealth(target, owner, 0, effect.Flags, true,
-        effect.DamageType);
+    readonly void RaiseImmunity() =>
+        frame.Events.ChangesHealth(target, owner, 0, effect.Flags, true, effect.DamageType);
 
     /// <summary>
     /// Applies the change to the shields and the health. Returns false if a lethal hit was prevented.
@@ -164,16 +164,21 @@ unsafe ref partial struct HealthChange
                 RollCriticalHit();
                 Fp damage = -(CharacterData.PerTick(frame, effect) * multiplier);
                 if (unit.IsCriticalHit) damage *= unit.CriticalHitEffect;
-                if (IsLeftToPlayer(damage) || IsDeadly(damage - Shields) && IsSaved()) return false;
-                if (Shields > 0) Break(damage);
-                else CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit,
+                if (IsLeftToPlayer(damage)) return false;
+                if (IsDeadly(damage - Shields) && IsSaved()) return false;
+                if (Shields > 0)
+                {
+                    Break(damage);
+                    return true;
+                }
+                CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit,
                     unit.CriticalHitEffect);
                 return true;
             case DamageType.Percentage:
-                if (IsDamage && IsDeadly(-(CharacterData.PerTick(frame, effect) * Health.MaxValue)) && IsSaved())
-                    return false;
-                CharacterData.ApplyPercentage(frame, ref Health, ref effect, IsDamage ? 1 : multiplier, out amount,
-                    true);
+                Fp loss = -(CharacterData.PerTick(frame, effect) * Health.MaxValue);
+                if (IsDamage && IsDeadly(loss) && IsSaved()) return false;
+                Fp share = IsDamage ? 1 : multiplier;
+                CharacterData.ApplyPercentage(frame, ref Health, ref effect, share, out amount, true);
                 return true;
             default:
                 return true;
@@ -227,7 +232,8 @@ unsafe ref partial struct HealthChange
     /// <summary>Damages the shields. The rest reaches the health.</summary>
     void Break(Fp damage)
     {
-        Fp held = FpMath.Min(Wards, damage), rest = damage - held;
+        Fp held = FpMath.Min(Wards, damage);
+        Fp rest = damage - held;
         unit.BaseStats.MagicShield.Value -= held;
         held = FpMath.Min(FpMath.Max(0, unit.BaseStats.Shield.Value), rest);
         CharacterData.UseShields(frame, target, held);

@@ -58,11 +58,8 @@ unsafe ref partial struct HealthChange
         inventory = frame.Find<Inventory>(owner);
         if (inventory != null && !IsSideEffect && (!item.IsOrdinaryAttack || target == item.Target))
         {
-            inventory->CauseDamage = hit with
-            {
-                EquipmentEffectBonus = effect.EquipmentEffectBonus > 0 ? effect.EquipmentEffectBonus
-                    : item.EquipmentEffectBonus,
-            };
+            Fp bonus = effect.EquipmentEffectBonus > 0 ? effect.EquipmentEffectBonus : item.EquipmentEffectBonus;
+            inventory->CauseDamage = hit with { EquipmentEffectBonus = bonus };
             if (unit.Type == UnitType.Hero && !inventory->CauseDamageFrameNumber.IsNone)
                 frame.Open(inventory->CauseDamageFrameNumber).Add(frame.Tick);
         }
@@ -80,7 +77,8 @@ unsafe ref partial struct HealthChange
         {
             // Healing that an enemy's object brings, such as a reward left by the hero's victim, counts as the hero's
             // own.
-            (attacker->TeamID == unit.TeamID ? dealt : taken)->TotalHeal += amount;
+            var healer = attacker->TeamID == unit.TeamID ? dealt : taken;
+            healer->TotalHeal += amount;
             return;
         }
         dealt->TotalDamage -= amount;

@@ -21,15 +21,23 @@ public unsafe partial struct CharacterData
     public void Init(Frame frame, int slot)
     {
         ref var stats = ref BaseStats;
-        Coins = TotalCoins = StartCoins;
-        stats.MagicBloodSucking.MaxValue = stats.PhysicalBloodSucking.MaxValue = stats.CriticalHitProbability.MaxValue =
-            1;
+        Coins = StartCoins;
+        TotalCoins = StartCoins;
         if (stats.CriticalHitEffectMax.Value == 0) stats.CriticalHitEffectMax.Value = 2;
         if (stats.CriticalHitEffectMin.Value == 0) stats.CriticalHitEffectMin.Value = 2;
-        stats.CriticalHitEffectMax.MaxValue = stats.CriticalHitEffectMin.MaxValue = (Fp)2.5;
-        stats.TreatmentEffectBonus.MaxValue = stats.DamageBonus.MaxValue = stats.DamageReduction.MaxValue = 1;
-        stats.NoCriticalHit.MaxValue = stats.NoEquipmentEffect.MaxValue = 1;
-        stats.PhysicalImmunity.MaxValue = stats.MagicImmunity.MaxValue = stats.TrueImmunity.MaxValue = 1;
+        stats.CriticalHitEffectMax.MaxValue = (Fp)2.5;
+        stats.CriticalHitEffectMin.MaxValue = (Fp)2.5;
+        stats.CriticalHitProbability.MaxValue = 1;
+        stats.MagicBloodSucking.MaxValue = 1;
+        stats.PhysicalBloodSucking.MaxValue = 1;
+        stats.TreatmentEffectBonus.MaxValue = 1;
+        stats.DamageBonus.MaxValue = 1;
+        stats.DamageReduction.MaxValue = 1;
+        stats.NoCriticalHit.MaxValue = 1;
+        stats.NoEquipmentEffect.MaxValue = 1;
+        stats.PhysicalImmunity.MaxValue = 1;
+        stats.MagicImmunity.MaxValue = 1;
+        stats.TrueImmunity.MaxValue = 1;
         stats.Shield.MaxValue = 10000;
         stats.CDReduction.MaxValue = RuntimeConfig.MaxCooldownReduction;
         MinSpeed = (Fp)0.75;
@@ -70,9 +78,11 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>Returns the experience needed to get from the previous level to this one.</summary>
-    public readonly Fp GetLevelXP(int level) =>
-        Type is UnitType.Tower or UnitType.Base ? level > 4 ? 500 : 250
-        : level is >= 1 and <= MaxLevel ? XPOfLevel[level - 1] : XPOfLevel[^1];
+    public readonly Fp GetLevelXP(int level)
+    {
+        if (Type is UnitType.Tower or UnitType.Base) return level > 4 ? 500 : 250;
+        return level is >= 1 and <= MaxLevel ? XPOfLevel[level - 1] : XPOfLevel[^1];
+    }
 
     /// <summary>
     /// Adds experience and gold. A unit gains at most one level at a time; the rest counts towards the next.

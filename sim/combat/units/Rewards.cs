@@ -25,7 +25,8 @@ public unsafe partial struct CharacterData
     public readonly void ApplyScoreAndXP(Frame frame, EntityRef killer, Score* score, ref Score team, out Fp xp,
         out Fp coins)
     {
-        xp = coins = 0;
+        xp = 0;
+        coins = 0;
         Score none = default;
         ref var own = ref score == null ? ref none : ref *score;
         switch (Type)
@@ -43,15 +44,16 @@ public unsafe partial struct CharacterData
             case UnitType.NPC:
                 own.NPCKills++;
                 team.NPCKills++;
-                xp = coins = 100;
+                xp = 100;
+                coins = 100;
                 break;
             case UnitType.Hero:
                 own.HeroKills++;
                 own.HeroContinuousKills++;
                 team.HeroKills++;
                 xp = GetHeroKilledXP(Level);
-                coins = Bounty + Math.Clamp(StreakBounty * ContinuousKillingOrContinuousDeath, LeastStreakBounty,
-                    MostStreakBounty);
+                int streak = StreakBounty * ContinuousKillingOrContinuousDeath;
+                coins = Bounty + Math.Clamp(streak, LeastStreakBounty, MostStreakBounty);
                 break;
             case UnitType.Base:
                 own.BaseKill = true;
@@ -63,7 +65,9 @@ public unsafe partial struct CharacterData
     {
         MinionType.Soldier => 100,
         MinionType.Tank => time < 240 ? 30 : 150,
-        MinionType.SuperSoldier => time < 480 ? 100 : time >= 720 ? 150 : 110 + 10 * ((time - 480) / 60).FloorToInt,
+        MinionType.SuperSoldier when time < 480 => 100,
+        MinionType.SuperSoldier when time >= 720 => 150,
+        MinionType.SuperSoldier => 110 + 10 * ((time - 480) / 60).FloorToInt,
         _ => 80,
     };
 
@@ -123,7 +127,8 @@ public unsafe partial struct CharacterData
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
-            int coins = unit.TeamID != team ? 0 : left > 0 ? TowerCoins : LastTowerCoins;
+            int coins = 0;
+            if (unit.TeamID == team) coins = left > 0 ? TowerCoins : LastTowerCoins;
             if (hero == killer) coins += TowerCoins;
             unit.AddXPAndCoin(frame, hero, 0, coins);
             frame.Events.AddCoin(entity, hero, coins);

@@ -9,8 +9,10 @@ public unsafe partial struct CharacterData
 {
     internal static void UseShields(Frame frame, EntityRef unit, Fp amount)
     {
-        while (amount > 0 && FirstShield(frame, unit) is var shield && shield != null)
+        while (amount > 0)
         {
+            var shield = FirstShield(frame, unit);
+            if (shield == null) return;
             Fp used = FpMath.Min(amount, shield->Accumulated);
             shield->Accumulated -= used;
             amount -= used;

@@ -62,8 +62,8 @@ public partial struct CharacterData
     public static void ApplyPercentage(Frame frame, ref StatsData stat, ref StatsEffect effect, Fp multiplier,
         out Fp amount, bool isMaxValue)
     {
-        Fp whole = !isMaxValue && effect.Type == StatsType.AttackSpeedAddition
-            ? 1 : multiplier * (isMaxValue ? stat.MaxValue : stat.Value);
+        Fp whole = multiplier * (isMaxValue ? stat.MaxValue : stat.Value);
+        if (!isMaxValue && effect.Type == StatsType.AttackSpeedAddition) whole = 1;
         amount = effect.Value * whole;
         if ((effect.Flags & EffectFlags.Continuous) != 0) amount *= frame.DeltaTime;
         Add(ref stat, ref effect, ref amount);

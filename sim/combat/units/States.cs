@@ -35,7 +35,12 @@ public partial struct CharacterData
         return true;
     }
 
-    void Begin(PlayerState state, Fp time) => (PlayerState, StateTime, Held.Whole) = (state, time, time);
+    void Begin(PlayerState state, Fp time)
+    {
+        PlayerState = state;
+        StateTime = time;
+        Held.Whole = time;
+    }
 
     void Wait(PlayerState state, Fp time)
     {
@@ -49,7 +54,10 @@ public partial struct CharacterData
     /// <summary>Ends all control states. Protection stays.</summary>
     public void Free()
     {
-        Held.Airborne = Held.Stunned = Held.Unmovable = PlayerStateTime.SilencedTime = 0;
+        Held.Airborne = 0;
+        Held.Stunned = 0;
+        Held.Unmovable = 0;
+        PlayerStateTime.SilencedTime = 0;
         Airborne = default;
         if (StrengthOf(PlayerState) is > 0 and < Protection) Begin(PlayerState.Normal, 0);
     }
@@ -70,8 +78,8 @@ public partial struct CharacterData
             if (Held.Airborne > 0) Begin(PlayerState.Airborne, Held.Airborne);
             else if (Held.Stunned > 0) Begin(PlayerState.Stunned, Held.Stunned);
             else if (Held.Unmovable > 0) Begin(PlayerState.Unmovable, Held.Unmovable);
-            else Begin(PlayerStateTime.SilencedTime > 0 ? PlayerState.Silenced : PlayerState.Normal,
-                PlayerStateTime.SilencedTime);
+            else if (PlayerStateTime.SilencedTime > 0) Begin(PlayerState.Silenced, PlayerStateTime.SilencedTime);
+            else Begin(PlayerState.Normal, PlayerStateTime.SilencedTime);
         }
         CountDown(ref Held.Airborne, passed);
         CountDown(ref Held.Stunned, passed);

@@ -106,8 +106,13 @@ public unsafe partial struct CharacterData
     void ChangeToughness(ref StatsEffect effect)
     {
         ref var toughness = ref BaseStats.Toughness;
-        Fp value = effect.Value, now = toughness.ModifiedValue;
-        if (effect.ValueType == StatsValue.Value) toughness.Value = effect.Accumulated = value;
+        Fp value = effect.Value;
+        Fp now = toughness.ModifiedValue;
+        if (effect.ValueType == StatsValue.Value)
+        {
+            toughness.Value = value;
+            effect.Accumulated = value;
+        }
         else if (effect.ValueType == StatsValue.Modifier)
             toughness.Modifier = now <= 0 ? value : 1 - toughness.Value - (1 - value) * (1 - now);
     }
@@ -115,9 +120,12 @@ public unsafe partial struct CharacterData
     void ChangeSpeed(Frame frame, EntityRef entity, ref StatsEffect effect, bool isOrdinaryAttack)
     {
         var abilities = frame.Find<Abilities>(entity);
-        if (effect.Value < 0 && abilities != null
-            && (isOrdinaryAttack ? abilities->IsPhysicsExemptionControl(frame)
-                : abilities->IsMagicExemptionControl(frame))) return;
+        if (effect.Value < 0 && abilities != null)
+        {
+            bool isImmune = isOrdinaryAttack
+                ? abilities->IsPhysicsExemptionControl(frame) : abilities->IsMagicExemptionControl(frame);
+            if (isImmune) return;
+        }
 
         ref var speed = ref BaseStats.Speed;
         effect.Value += effect.Attenuation * frame.DeltaTime;
@@ -127,7 +135,8 @@ public unsafe partial struct CharacterData
         else share += SpeedBonus;
         SpeedBonus = share;
 
-        Fp change = share * speed.Value, limit = -(speed.Value * FullSlow);
+        Fp change = share * speed.Value;
+        Fp limit = -(speed.Value * FullSlow);
         if (change < limit) change = limit + (change - limit) / 2;
         speed.Modifier = change + speed.PassiveModifier;
         if (speed.ModifiedValue < MinSpeed) speed.Modifier = MinSpeed - speed.Value;

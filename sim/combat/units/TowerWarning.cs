@@ -50,8 +50,9 @@ public unsafe partial struct CharacterData
             var player = frame.Find<PlayerData>(hit.Entity);
             if (player == null || !Ability.ValidateTarget(frame, TeamID, BehaviorConditions.EnemyTeam, hit.Entity))
                 continue;
-            if (frame.IsTutorial ? frame.Get<CharacterData>(hit.Entity).TeamID == 0
-                : frame.IsLocal(player->Player.Slot)) return hit.Entity;
+            bool isLocal = frame.IsTutorial
+                ? frame.Get<CharacterData>(hit.Entity).TeamID == 0 : frame.IsLocal(player->Player.Slot);
+            if (isLocal) return hit.Entity;
         }
         return EntityRef.None;
     }

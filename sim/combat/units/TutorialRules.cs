@@ -41,16 +41,17 @@ static class TutorialRules
         {
             ref int count = ref frame.Global.NoviceGuidance.KillMinionCount;
             if (!frame.IsTutorial || unit.TeamID != 0 || count >= Minions) return;
-            switch (count++)
+            count++;
+            switch (count)
             {
-                case 0:
+                case 1:
                     CharacterData.ResetCd(frame, hero, AbilityType.Skill_1);
                     frame.Events.NoviceGuidanceStep(hero, 4);
                     break;
-                case 1:
+                case 2:
                     frame.Events.NoviceGuidanceStep(hero, 5);
                     break;
-                case 3:
+                case Minions:
                     unit.Coins += Reward;
                     frame.Events.NoviceGuidanceStep(hero, 6);
                     break;

@@ -62,7 +62,11 @@ public unsafe partial struct CharacterData
             return;
         }
         air.AirborneY += rise;
-        if (air.AirborneY <= 0) (air.IsEnabled, air.AirborneY) = (false, 0);
+        if (air.AirborneY <= 0)
+        {
+            air.IsEnabled = false;
+            air.AirborneY = 0;
+        }
         air.AirbornePower += air.AirborneGravity * passed;
     }
 
@@ -87,8 +91,8 @@ public unsafe partial struct CharacterData
     void Regenerate(Frame frame, EntityRef entity)
     {
         ref var energy = ref BaseStats.Energy;
-        energy.Value = FpMath.Min(energy.MaxValue,
-            energy.Value + BaseStats.EnergyRegen.ModifiedValue * frame.DeltaTime);
+        Fp restored = energy.Value + BaseStats.EnergyRegen.ModifiedValue * frame.DeltaTime;
+        energy.Value = FpMath.Min(energy.MaxValue, restored);
 
         ref var health = ref BaseStats.Health;
         Fp gain = BaseStats.HealthRegen.ModifiedValue * frame.DeltaTime;
@@ -114,20 +118,41 @@ public unsafe partial struct CharacterData
 
         SpeedBonus = 0;
         stats.Speed.PassiveModifier = 0;
-        stats.BaseDamage.Modifier = stats.MagicDamage.Modifier = stats.PhysicalDamage.Modifier = 0;
-        stats.Energy.Modifier = stats.EnergyRegen.Modifier = stats.Health.Modifier = stats.HealthRegen.Modifier = 0;
-        stats.MagicResistance.Modifier = stats.PhysicalResistance.Modifier = stats.OrdinaryAttackResistance.Modifier =
-            0;
-        stats.AttackSpeedAddition.Modifier = stats.CDReduction.Modifier = stats.CalmBoots.Modifier =
-            stats.Speed.Modifier = 0;
-        stats.StrengthenAttack.Modifier = stats.StrengthenSkill1.Modifier = 0;
-        stats.StrengthenSkill2.Modifier = stats.StrengthenSkill3.Modifier = 0;
-        stats.Shield.Modifier = stats.MagicShield.Modifier = stats.TreatmentEffectBonus.Modifier = 0;
-        stats.MagicBloodSucking.Modifier = stats.PhysicalBloodSucking.Modifier = 0;
-        stats.MagicPierceThrough.Modifier = stats.MagicPierceThroughPercentage.Modifier = 0;
-        stats.PhysicalPierceThrough.Modifier = stats.PhysicalPierceThroughPercentage.Modifier = 0;
-        stats.DamageBonus.Modifier = stats.NoCriticalHit.Modifier = stats.NoEquipmentEffect.Modifier = 0;
-        stats.PhysicalImmunity.Modifier = stats.MagicImmunity.Modifier = stats.DamageReduction.Modifier = 0;
-        stats.CriticalHitEffectMin.Modifier = stats.CriticalHitEffectMax.Modifier = stats.Toughness.Modifier = 0;
+        stats.BaseDamage.Modifier = 0;
+        stats.MagicDamage.Modifier = 0;
+        stats.PhysicalDamage.Modifier = 0;
+        stats.Energy.Modifier = 0;
+        stats.EnergyRegen.Modifier = 0;
+        stats.Health.Modifier = 0;
+        stats.HealthRegen.Modifier = 0;
+        stats.MagicResistance.Modifier = 0;
+        stats.PhysicalResistance.Modifier = 0;
+        stats.OrdinaryAttackResistance.Modifier = 0;
+        stats.AttackSpeedAddition.Modifier = 0;
+        stats.CDReduction.Modifier = 0;
+        stats.CalmBoots.Modifier = 0;
+        stats.Speed.Modifier = 0;
+        stats.StrengthenAttack.Modifier = 0;
+        stats.StrengthenSkill1.Modifier = 0;
+        stats.StrengthenSkill2.Modifier = 0;
+        stats.StrengthenSkill3.Modifier = 0;
+        stats.Shield.Modifier = 0;
+        stats.MagicShield.Modifier = 0;
+        stats.TreatmentEffectBonus.Modifier = 0;
+        stats.MagicBloodSucking.Modifier = 0;
+        stats.PhysicalBloodSucking.Modifier = 0;
+        stats.MagicPierceThrough.Modifier = 0;
+        stats.MagicPierceThroughPercentage.Modifier = 0;
+        stats.PhysicalPierceThrough.Modifier = 0;
+        stats.PhysicalPierceThroughPercentage.Modifier = 0;
+        stats.DamageBonus.Modifier = 0;
+        stats.NoCriticalHit.Modifier = 0;
+        stats.NoEquipmentEffect.Modifier = 0;
+        stats.PhysicalImmunity.Modifier = 0;
+        stats.MagicImmunity.Modifier = 0;
+        stats.DamageReduction.Modifier = 0;
+        stats.CriticalHitEffectMin.Modifier = 0;
+        stats.CriticalHitEffectMax.Modifier = 0;
+        stats.Toughness.Modifier = 0;
     }
 }

@@ -10,15 +10,34 @@ public partial struct Spawner
     static readonly int[] StepTimes = [240, 540, 960, 1260];
     const int FullGrown = 1800, MinutesOfFullGrown = 10;
 
-    static readonly Step[] Soldier = [new(40, 1600, 200, 0, 8), new(80, 2600, 300, 40, 10),
-        new(150, 4700, 600, 110, 25), new(150, 7700, 1200, 235, 50)];
-    static readonly Step[] Mage = [new(30, 1200, 160, 0, 10), new(60, 2000, 240, 50, 12), new(100, 3680, 480, 134, 30),
-        new(100, 6080, 960, 284, 60)];
-    static readonly Step[] Tank = [new(100, 4000, 300, 40, 0), new(160, 5500, 400, 120, 0), new(260, 8300, 800, 320, 0),
-        new(260, 12300, 1600, 720, 0)];
+    static readonly Step[] Soldier =
+    [
+        new(40, 1600, 200, 0, 8),
+        new(80, 2600, 300, 40, 10),
+        new(150, 4700, 600, 110, 25),
+        new(150, 7700, 1200, 235, 50)
+    ];
+    static readonly Step[] Mage =
+    [
+        new(30, 1200, 160, 0, 10),
+        new(60, 2000, 240, 50, 12),
+        new(100, 3680, 480, 134, 30),
+        new(100, 6080, 960, 284, 60)
+    ];
+    static readonly Step[] Tank =
+    [
+        new(100, 4000, 300, 40, 0),
+        new(160, 5500, 400, 120, 0),
+        new(260, 8300, 800, 320, 0),
+        new(260, 12300, 1600, 720, 0)
+    ];
     static readonly Step[] SuperSoldier =
-        [new(80, 6000, 400, 0, 10), new(160, 8000, 500, 50, 15), new(260, 11500, 1000, 155, 40),
-            new(260, 16500, 2000, 355, 80)];
+    [
+        new(80, 6000, 400, 0, 10),
+        new(160, 8000, 500, 50, 15),
+        new(260, 11500, 1000, 155, 40),
+        new(260, 16500, 2000, 355, 80)
+    ];
 
     public static void InitMinionBaseStats(Frame frame, ref CharacterData minion)
     {
@@ -42,5 +61,9 @@ public partial struct Spawner
         Set(ref minion.BaseStats.BaseDamage, -step.Damage - step.DamageEachMinute * minutes);
     }
 
-    static void Set(ref StatsData stat, int value) => stat.Value = stat.MaxValue = value;
+    static void Set(ref StatsData stat, int value)
+    {
+        stat.Value = value;
+        stat.MaxValue = value;
+    }
 }

@@ -50,7 +50,8 @@ public unsafe partial struct Spawner
     void Spawn(Frame frame, in SpawnWave wave, FpVec2 place)
     {
         if (!SpawnsCreatures && !(frame.Config.IsSpawnMinion && frame.Config.Mode.Lanes.Contains(LaneType))) return;
-        var entity = LastSpawned = frame.Create(wave.Prototype);
+        var entity = frame.Create(wave.Prototype);
+        LastSpawned = entity;
         var body = frame.Find<Transform2D>(entity);
         if (body != null) body->Position = place;
         var way = frame.Find<NavMeshPathfinder>(entity);
@@ -66,7 +67,9 @@ public unsafe partial struct Spawner
         unit->TeamID = TeamID;
         var time = frame.Global.GameTime;
         ref var speed = ref unit->BaseStats.Speed;
-        var haste = time > FasterFrom ? Faster : time > FastFrom && time < FasterFrom ? Fast : 0;
+        Fp haste = 0;
+        if (time > FasterFrom) haste = Faster;
+        else if (time > FastFrom && time < FasterFrom) haste = Fast;
         speed.MaxValue += haste;
         speed.Value += haste;
         InitMinionBaseStats(frame, ref *unit);

@@ -10,11 +10,13 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
     public void Run()
     {
         foreach (var tower in data.Assets.All<EntityPrototype>())
-            if (tower.Find<CharacterData>() is var building && building != null && building->Type == UnitType.Tower
-                && !tower.Name.StartsWith("shared/"))
-                foreach (ref var ability in tower.Open(tower.Find<Abilities>()->Abilitys))
-                    if (ability.Data.Field == AbilityData.AUTOABILITY)
-                        shortestTower = FpMath.Min(shortestTower, ability.Data.AutoAbility.Range);
+        {
+            var building = tower.Find<CharacterData>();
+            if (building == null || building->Type != UnitType.Tower || tower.Name.StartsWith("shared/")) continue;
+            foreach (ref var ability in tower.Open(tower.Find<Abilities>()->Abilitys))
+                if (ability.Data.Field == AbilityData.AUTOABILITY)
+                    shortestTower = FpMath.Min(shortestTower, ability.Data.AutoAbility.Range);
+        }
         foreach (var unit in data.Assets.All<EntityPrototype>())
         {
             var abilities = unit.Find<Abilities>();
@@ -22,12 +24,17 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             if (abilities->ScheduleInterval == 0) ReportError(unit, "ScheduleInterval must be at least 1", "Abilities");
             bool isHero = unit.Find<CharacterData>()->Type == UnitType.Hero;
             int place = 0;
-            foreach (ref var ability in unit.Open(abilities->Abilitys)) Check(unit, ref ability, place++, isHero);
+            foreach (ref var ability in unit.Open(abilities->Abilitys))
+            {
+                Check(unit, ref ability, place, isHero);
+                place++;
+            }
             if (!isHero) continue;
             for (var type = AbilityType.Attack; type <= AbilityType.Skill_3; type++)
                 if (!Has(unit, abilities, type))
                     ReportError(unit, $"a hero needs an ability of type {type}", "Abilities", "Abilitys");
-            if (unit.Find<KCC>() is var controller && (controller == null || controller->Acceleration < 60))
+            var controller = unit.Find<KCC>();
+            if (controller == null || controller->Acceleration < 60)
                 ReportError(unit, "a hero's KCC needs an Acceleration of 60, or a dash covers only part of its way",
                     "KCC", "Acceleration");
         }
@@ -55,7 +62,8 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             At("MinAnimationTime is the locked part of AnimationTime and can't be longer", "MinAnimationTime");
         if (ability.Drift.Distance > 0)
         {
-            const string Dash = "a dash needs both exemptions from control and a MinAnimationTime as long as its Time, or any stun interrupts it";
+            const string Dash = "a dash needs both exemptions from control and a MinAnimationTime as long as its Time, "
+                + "or any stun interrupts it";
             if (!ability.IsMagicExemptionControl) At(Dash, "IsMagicExemptionControl");
             if (!ability.IsPhysicsExemptionControl) At(Dash, "IsPhysicsExemptionControl");
             if (ability.MinAnimationTime < ability.Drift.Time) At(Dash, "MinAnimationTime");
@@ -82,8 +90,9 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT)
             At("a hero's attack must be a SKILLSHOT", "Data");
         if (data.Assets.Find(ability.ProjectilePrototype) is not { } thing) return;
-        if (isSkill && LifeOf(thing) > ability.TimeControl.Cooldown
-            + ability.TimeControl.AddPerLevel * (type == AbilityType.Skill_3 ? 2 : 5))
+        int levels = type == AbilityType.Skill_3 ? 2 : 5;
+        Fp cooldown = ability.TimeControl.Cooldown + ability.TimeControl.AddPerLevel * levels;
+        if (isSkill && LifeOf(thing) > cooldown)
             At($"{thing} lasts longer than the cooldown, and delays the next cast", "ProjectilePrototype");
         if (ability.IsInterruptEntity
             && thing.Effects().Any(e => e.Field == EffectData.STATS && e.Stats.Flags.HasFlag(EffectFlags.Restore)))

@@ -8,8 +8,8 @@ sealed class EmoticonCheck(DataFolder data)
     public void Run()
     {
         var taken = new HashSet<string>();
-        foreach (var emoticon in data.Read("emoticons.json")
-            .Items.SelectMany(static pack => pack["emoticons"]?.Items ?? []))
+        var emoticons = data.Read("emoticons.json").Items.SelectMany(static pack => pack["emoticons"]?.Items ?? []);
+        foreach (var emoticon in emoticons)
         {
             if (!taken.Add(emoticon["index"]?.Text ?? ""))
                 data.ReportError(emoticon, "another emoticon has this index; use the next free one");

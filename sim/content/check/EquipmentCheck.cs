@@ -9,9 +9,8 @@ sealed class EquipmentCheck(DataFolder data)
     static readonly StatsType[] Useful =
     [
         StatsType.Health, StatsType.HealthRegen, StatsType.PhysicalResistance, StatsType.MagicResistance,
-        StatsType.Speed, StatsType.PhysicalDamage,
-        StatsType.MagicDamage, StatsType.AttackSpeedAddition, StatsType.CDReduction, StatsType.PhysicalBloodSucking,
-        StatsType.MagicBloodSucking,
+        StatsType.Speed, StatsType.PhysicalDamage, StatsType.MagicDamage, StatsType.AttackSpeedAddition,
+        StatsType.CDReduction, StatsType.PhysicalBloodSucking, StatsType.MagicBloodSucking,
         StatsType.CriticalHitProbability,
     ];
 
@@ -30,7 +29,9 @@ sealed class EquipmentCheck(DataFolder data)
 
     void Check(CommodityInfo info, DataNode at)
     {
-        int group = info.Index / 1000, column = info.Index / 100 % 10, row = info.Index % 100;
+        int group = info.Index / 1000;
+        int column = info.Index / 100 % 10;
+        int row = info.Index % 100;
         if (group is < 1 or > 4 || column is < 1 or > 3 || row == 0)
             ReportError(at, info, "Index must be 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
         if (row > 1 && !all.ContainsKey(info.Index - 1))
@@ -45,10 +46,10 @@ sealed class EquipmentCheck(DataFolder data)
             if (!Useful.Contains(data.ValueType))
                 ReportError(written, info,
                     $"{data.ValueType} can't be used here; choose one of {string.Join(", ", Useful)}");
-            if (data.Value > 0 == isAttack)
+            if (data.Value > 0 && isAttack)
                 ReportError(written, info,
-                    isAttack ? $"{data.ValueType} is stored negative: more attack is a smaller number"
-                        : $"{data.ValueType} must be positive");
+                    $"{data.ValueType} is stored negative: more attack is a smaller number");
+            if (data.Value <= 0 && !isAttack) ReportError(written, info, $"{data.ValueType} must be positive");
             if (data.ValueType == StatsType.Speed && info.Type != CommodityType.Move)
                 ReportError(written, info, "only boots can have Speed");
             if (data.ValueType == StatsType.Speed
@@ -66,10 +67,12 @@ sealed class EquipmentCheck(DataFolder data)
                 ReportError(written, info, $"{index} must be one column to the left in the same group");
             else
                 foreach (var old in part.Datas)
-                    if (FpMath.Abs(info.Datas.FirstOrDefault(d => d.ValueType == old.ValueType)
-                        .Value) < FpMath.Abs(old.Value))
+                {
+                    var kept = info.Datas.FirstOrDefault(d => d.ValueType == old.ValueType);
+                    if (FpMath.Abs(kept.Value) < FpMath.Abs(old.Value))
                         ReportError(at["Datas"], info,
                             $"an upgrade must not lower a stat, but {index} has more {old.ValueType}");
+                }
         }
         if (info.SynthesisIndexs.Sum(part => all.GetValueOrDefault(part)?.Price ?? 0) > info.Price)
             ReportError(at["Price"], info, "it costs less than its parts");
@@ -91,10 +94,12 @@ sealed class EquipmentCheck(DataFolder data)
         }
     }
 
-    static int Spawned(EquipSkillName name) =>
-        typeof(EquipmentSkillRunner).GetMethod(name.ToString(),
-            BindingFlags.Instance | BindingFlags.NonPublic)!.GetCustomAttribute<SpawnsAttribute>()?.Count
-            ?? 0;
+    static int Spawned(EquipSkillName name)
+    {
+        const BindingFlags own = BindingFlags.Instance | BindingFlags.NonPublic;
+        var rule = typeof(EquipmentSkillRunner).GetMethod(name.ToString(), own)!;
+        return rule.GetCustomAttribute<SpawnsAttribute>()?.Count ?? 0;
+    }
 
     void CheckHeirlooms()
     {
@@ -102,15 +107,20 @@ sealed class EquipmentCheck(DataFolder data)
         var file = data.Read("equipment/heirlooms.json");
         foreach (var type in Enum.GetValues<InheritType>())
             for (var quality = InheritQuality.Ordinary; quality <= InheritQuality.Epic; quality++)
-                if (!pieces.ContainsKey(100 * ((int)type + 1) + (int)quality))
-                    data.ReportError(file, $"there is no {quality} heirloom for {type}; it would be {100 * ((int)type + 1) + (int)quality}");
+            {
+                int id = 100 * ((int)type + 1) + (int)quality;
+                if (!pieces.ContainsKey(id))
+                    data.ReportError(file, $"there is no {quality} heirloom for {type}; it would be {id}");
+            }
         foreach (var (id, at) in file.Fields)
-            foreach (var attribute in pieces.GetValueOrDefault(int.TryParse(id, out int number)
-                ? number : 0)?.AttributeInfos ?? [])
+        {
+            int number = int.TryParse(id, out int parsed) ? parsed : 0;
+            foreach (var attribute in pieces.GetValueOrDefault(number)?.AttributeInfos ?? [])
                 if (attribute.Value <= 0 || attribute.GrowthValue < 0
                     || attribute.Type == AttributeType.CriticalHitEffect)
                     data.ReportError(at,
                         $"{attribute.Type} of {id} must be positive here, attack too, and never CriticalHitEffect");
+        }
     }
 
     void ReportError(DataNode? at, CommodityInfo info, string fix) =>

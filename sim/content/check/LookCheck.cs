@@ -14,9 +14,9 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
 
     public void Run()
     {
-        foreach (var looks in data.Assets.All<EntityPrototype>().Where(p => p.Note("Look").Length > 0)
-            .GroupBy(p => p.Note("Look")))
-            CheckLook(looks.Key, looks.First());
+        var prototypesByLook = data.Assets.All<EntityPrototype>()
+            .Where(prototype => prototype.Note("Look").Length > 0).GroupBy(prototype => prototype.Note("Look"));
+        foreach (var shown in prototypesByLook) CheckLook(shown.Key, shown.First());
         var common = ClipsOf("art/puppets/rig.json");
         foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"), common);
         foreach (var (index, at) in data.Read("equipment/commodities.json").Fields)
@@ -29,7 +29,8 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
 
     void Check(HeroInfo hero, DataNode at, HashSet<string> common)
     {
-        string folder = $"heroes/{hero.Folder}/", clips = folder + "look.json";
+        string folder = $"heroes/{hero.Folder}/";
+        string clips = folder + "look.json";
         data.RequireFile(at, folder + "look.svg");
         for (int i = 0; i < hero.Skins.Length; i++)
             data.RequireFile(at["Skins"]!.Items[i], $"{folder}look_{i + 1}.svg");
@@ -50,7 +51,8 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             .Where(folder => data.Has(folder + look + ".svg") && data.Has(folder + look + ".json"))];
         if (found.Length == 0)
             data.ReportError(prototypes.FindSource(askedBy, "Look"),
-                $"there is no look {look}.svg with its clips in {look}.json, neither among the hero's own fx nor in art/fx");
+                $"there is no look {look}.svg with its clips in {look}.json, "
+                    + "neither among the hero's own fx nor in art/fx");
         else if (found.Length > 1)
             data.ReportError(data.Read(found[1] + look + ".json"),
                 $"data/{found[0]}{look}.json has the same name, but the name of a look must be unique");
@@ -71,8 +73,9 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
         string[] clips = [.. EffectClips, .. CheckComponents(file)];
         foreach (var (clip, at) in file["clips"]?.Fields ?? [])
         {
-            if (!clips.Contains(clip)) data.ReportError(at,
-                $"clip {clip} is never played; the clips of an effect are {string.Join(", ", clips)}");
+            if (!clips.Contains(clip))
+                data.ReportError(at,
+                    $"clip {clip} is never played; the clips of an effect are {string.Join(", ", clips)}");
             foreach (var (part, track) in at["tracks"]?.Fields ?? [])
                 if (part != "root" && !picture.Contains($"id=\"{part}\""))
                     data.ReportError(track, $"clip {clip} moves {part}, which {look}.svg doesn't have");
@@ -88,8 +91,8 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             foreach (string field in ShownLooks)
                 if (fields[field] is { } look && !effects.Any(folder => data.Has($"{folder}{look.Text}.json")))
                     data.ReportError(look, $"there is no effect {look.Text} for {component} to show");
-            DataNode[] asked = [.. fields["animName"] is { } one ? [one] : Array.Empty<DataNode>(),
-                .. fields["animNames"]?.Items ?? []];
+            List<DataNode> asked = [.. fields["animNames"]?.Items ?? []];
+            if (fields["animName"] is { } one) asked.Insert(0, one);
             foreach (var clip in asked)
                 if (file.Find("clips", clip.Text) == null)
                     data.ReportError(clip, $"there is no clip {clip.Text} for {component} to play");

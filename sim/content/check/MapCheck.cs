@@ -30,10 +30,15 @@ sealed class MapCheck(DataFolder data)
         CheckLane(lanes, side.CellTargetsDown, at["CellTargetsDown"] ?? at);
         string[] buildings = ["map/palace", "map/back_post", "map/front_post"];
         for (int i = 0; i < Math.Min(buildings.Length, side.TowerPoints.Length); i++)
-            if (!lanes.Entities.Any(e => e.Team == 0 && e.Position == side.TowerPoints[i]
-                && data.Assets.Find(e.Prototype)?.Name == buildings[i]))
+        {
+            var place = side.TowerPoints[i];
+            string name = buildings[i];
+            bool isThere = lanes.Entities.Any(entity => entity.Team == 0 && entity.Position == place
+                && data.Assets.Find(entity.Prototype)?.Name == name);
+            if (!isThere)
                 data.ReportError(at.Find("TowerPoints", i.ToString()) ?? at,
-                    $"no {buildings[i]} stands here; TowerPoints and Entities must agree");
+                    $"no {name} stands here; TowerPoints and Entities must agree");
+        }
     }
 
     void CheckLane(LanePaths lanes, FpVec2[] targets, DataNode at)
@@ -49,8 +54,10 @@ sealed class MapCheck(DataFolder data)
             // In a column with an enemy tower, the tower is the target until it is destroyed.
             int tower = Enumerable.Range(1, lanes.TowerCount)
                 .FirstOrDefault(tower => lanes.ColumnOfTower(1, tower) == column);
-            if (tower > 0 && targets[column].X != lanes.GetTowerPoint(1, tower).X)
-                data.ReportError(at.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
+            Fp towerX = lanes.GetTowerPoint(1, tower).X;
+            if (tower > 0 && targets[column].X != towerX)
+                data.ReportError(at.Items[column],
+                    $"in column {column} the lane must lead to the tower at x {towerX}, exactly");
             else if (tower == 0 && lanes.VecToIndex(targets[column].X, targets[column].Y, 0) <= column)
                 data.ReportError(at.Items[column],
                     $"the target of column {column} must lie in a later column, or units stop there");

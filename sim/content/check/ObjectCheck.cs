@@ -16,15 +16,17 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     {
         foreach (var prototype in data.Assets.All<EntityPrototype>()) FindEndless(prototype);
         foreach (var prototype in data.Assets.All<EntityPrototype>())
-            if (prototype.Find<ItemData>() is var item && item != null && !prototype.Name.StartsWith("shared/"))
-                Check(prototype, item);
+        {
+            var item = prototype.Find<ItemData>();
+            if (item != null && !prototype.Name.StartsWith("shared/")) Check(prototype, item);
+        }
     }
 
     /// <summary>Finds the objects that passives keep on a unit. They don't need an end.</summary>
     void FindEndless(EntityPrototype prototype)
     {
-        if (prototype.Find<Abilities>() is var abilities && abilities != null)
-            endless.Add(abilities->Passive.PassiveEffectPrototype.Id);
+        var abilities = prototype.Find<Abilities>();
+        if (abilities != null) endless.Add(abilities->Passive.PassiveEffectPrototype.Id);
         var passive = prototype.Find<PassiveAbility>();
         if (passive == null) return;
         ref var kind = ref passive->Passive;
@@ -40,7 +42,9 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     void Check(EntityPrototype prototype, ItemData* item)
     {
         if (item->ItemLevel != -1 || item->AscriptionAbilityLevel != -1)
-            ReportError(prototype, "an object's levels must start at -1, or it grows one level less; base it on shared/object", "ItemData");
+            ReportError(prototype,
+                "an object's levels must start at -1, or it grows one level less; base it on shared/object",
+                "ItemData");
         bool follows = false;
         bool ends = false;
         bool timed = false;
@@ -55,7 +59,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     follows = true;
                     break;
                 case BehaviorData.TIMEDDESTROY:
-                    ends = timed = true;
+                    ends = true;
+                    timed = true;
                     break;
                 case BehaviorData.APPLYONTOUCH:
                     touches = true;
@@ -118,9 +123,11 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     if (stats.Type == StatsType.Health && stats.Value <= 0 && firstDamage < 0) firstDamage = place;
                     if (stats.Type == StatsType.Speed && stats.Value < 0) slow = place;
                     if (stats.Type == StatsType.Health && stats.Value * stats.AddPerLevel < 0)
-                        At(place, "Value and AddPerLevel need the same sign: damage is negative in both, healing positive", "STATS", "AddPerLevel");
+                        At(place, "Value and AddPerLevel need the same sign: damage is negative in both, "
+                            + "healing positive", "STATS", "AddPerLevel");
                     if (stats.DamageType is DamageType.PercentagePhysical or DamageType.PercentageMagic && !single)
-                        At(place, "this type of damage only works for one unit; send a separate object to each, based on shared/hit");
+                        At(place, "this type of damage only works for one unit; "
+                            + "send a separate object to each, based on shared/hit");
                     if (stats.ValueType == StatsValue.Modifier && !stats.Flags.HasFlag(EffectFlags.MultipleShots))
                         At(place, "a Modifier lasts one tick; add the flag MultipleShots to renew it");
                     if (stats.ValueType == StatsValue.Modifier && !everyTick)
@@ -137,7 +144,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     break;
                 case EffectData.PLAYERSTATEEFFECT:
                     ref var state = ref effect.PlayerStateEffect;
-                    bool isLabel = state.State is PlayerState.SpeedUp or PlayerState.SlowDown or PlayerState.SuperArmor or PlayerState.PhysicalImmunity;
+                    bool isLabel = state.State is PlayerState.SpeedUp or PlayerState.SlowDown
+                        or PlayerState.SuperArmor or PlayerState.PhysicalImmunity;
                     if (!isLabel && state.PlayerStateTime > LongestState)
                         At(place, $"{state.State} may last {LongestState} s at most");
                     break;

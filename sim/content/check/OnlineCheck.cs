@@ -36,8 +36,8 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
                     data.ReportError(offer, "an offer needs a currentPrice, a whole number above 0");
             }
         }
-        foreach (var rewards in (rows["SignInData"]?.Items ?? []).Select(row => row["firstWeekRewards"])
-            .OfType<DataNode>())
+        var firstWeeks = (rows["SignInData"]?.Items ?? []).Select(row => row["firstWeekRewards"]).OfType<DataNode>();
+        foreach (var rewards in firstWeeks)
         {
             string[] days = rewards.Text.Split('&');
             if (days.Length != SignInDays || !days.All(day => Reward().IsMatch(day)))
@@ -49,7 +49,8 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
 
     void Sells(DataNode thing)
     {
-        if (thing["Vouchers"] is not { Text: "0" } and var price && !IsPrice(price))
+        var price = thing["Vouchers"];
+        if (price?.Text != "0" && !IsPrice(price))
             data.ReportError(price ?? thing, "the price must be a whole number of Vouchers; 0: not sold for them");
     }
 

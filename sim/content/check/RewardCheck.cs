@@ -15,9 +15,12 @@ sealed class RewardCheck(DataFolder data, Content content)
         CheckTasks(data.Read("online/tasks.json"));
         var season = data.Read("online/season.json");
         foreach (var skin in (DataNode[])[season["skin"] ?? season, .. season["skins"]?.Items ?? []])
-            if (!content.Heroes.Any(hero => hero.Skins.Index()
-                .Any(own => skin.Text == $"{hero.HeroName}_{own.Index + 1}")))
+        {
+            bool exists = content.Heroes.Any(hero =>
+                hero.Skins.Index().Any(own => skin.Text == $"{hero.HeroName}_{own.Index + 1}"));
+            if (!exists)
                 data.ReportError(skin, $"there is no \"{skin.Text}\"; a season's skin is written as \"HERO_1\"");
+        }
         foreach (string track in (string[])["ordinary", "elite"])
             CheckTrack(season[track] ?? season, isElite: track == "elite");
     }

@@ -5,11 +5,17 @@ namespace Velmora.Sim;
 /// <summary>Copies of the behaviours and effects of a skill object's prototype, for reading only.</summary>
 static unsafe class SkillObjectParts
 {
-    public static List<BehaviorData> Behaviors(this EntityPrototype thing) =>
-        thing.Find<ItemData>() is var item && item != null ? Copy(thing, item->BehaviorData) : [];
+    public static List<BehaviorData> Behaviors(this EntityPrototype thing)
+    {
+        var item = thing.Find<ItemData>();
+        return item == null ? [] : Copy(thing, item->BehaviorData);
+    }
 
-    public static List<EffectData> Effects(this EntityPrototype thing) =>
-        thing.Find<ItemData>() is var item && item != null ? Copy(thing, item->Active) : [];
+    public static List<EffectData> Effects(this EntityPrototype thing)
+    {
+        var item = thing.Find<ItemData>();
+        return item == null ? [] : Copy(thing, item->Active);
+    }
 
     static List<T> Copy<T>(EntityPrototype thing, ListOf<T> list) where T : unmanaged
     {

@@ -20,10 +20,13 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         ReadTable("texts/screens.tsv");
         ReadTable("texts/pethome.tsv");
         foreach (var mode in Enum.GetValues<MatchModeType>().Select(MatchMode.Of))
-            foreach (string text in (string[])[mode.Name, .. mode.CreditRequirement is { } gate
-                ? (string[])[gate.Refusal, gate.Name] : []])
+        {
+            string[] shown = mode.CreditRequirement is { } gate ? [mode.Name, gate.Refusal, gate.Name] : [mode.Name];
+            foreach (string text in shown)
                 if (!terms.Contains(text))
-                    data.Errors.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode shows; add one");
+                    data.Errors.Add($"data/{Common}: no row has the words for \"{text}\", "
+                        + "which a match mode shows; add one");
+        }
         foreach (var hero in content.Heroes)
         {
             var at = data.Read($"heroes/{hero.Folder}/hero.json");
@@ -49,8 +52,11 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             string name = at["Name"]?.Text ?? "";
             RequireText(at, name);
             foreach (var skill in at["EquipSkills"]?.Items ?? [])
-                if (skills[skill.Text]?["Passive"]?.Text is { } passive)
-                    RequireText(at, passive, terms.Contains(passive + "描述") ? passive : name + passive + "描述");
+            {
+                if (skills[skill.Text]?["Passive"]?.Text is not { } passive) continue;
+                string description = terms.Contains(passive + "描述") ? passive : name + passive + "描述";
+                RequireText(at, passive, description);
+            }
         }
     }
 
@@ -70,7 +76,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
                 Complain("the same {0} and {names} must appear in all languages");
             else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
                 && !cells[5].Split(" = ")[0].Contains(SameWord))
-                Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note if other languages use the English word, too");
+                Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note "
+                    + "if other languages use the English word, too");
 
             void Complain(string fix) => data.Errors.Add($"data/{path}:{number}: {fix}");
         }
@@ -96,8 +103,9 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     void RequireText(DataNode at, params ReadOnlySpan<string> names)
     {
+        string table = at.File.StartsWith("data/heroes/") ? "words.tsv" : Common;
         foreach (string name in names)
             if (!terms.Contains(name))
-                data.ReportError(at, $"no row in {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
+                data.ReportError(at, $"no row in {table} has the words for \"{name}\"; add one");
     }
 }

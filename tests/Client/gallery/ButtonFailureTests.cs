@@ -47,7 +47,7 @@ public sealed class ButtonFailureTests
             nameof(GetCurrentMatch)];
 
     /// <summary>Requests that are sent later, as soon as that is possible.</summary>
-    static readonly HashSet<string> deferred = [nameof(SaveRows), .. typeof(IPosted<>).Assembly.GetTypes()
+    static readonly HashSet<string> deferred = [nameof(SaveSettings), .. typeof(IPosted<>).Assembly.GetTypes()
         .Where(static type => type.GetInterfaces()
             .Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
         .Select(static type => type.Name)];
@@ -98,10 +98,11 @@ public sealed class ButtonFailureTests
     async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send)
     {
         bool isAside = optional.Contains(envelope.Name)
-            || envelope.Name == nameof(FindRows) && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
+            || envelope.Name == nameof(GetPlayersRows)
+            && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
         if (trouble == NetworkFailure.None || pressed.Value != now || isAside) return await send();
         // No server refuses settings.
-        if (trouble == NetworkFailure.Refused && envelope.Name == nameof(SaveRows)) return await send();
+        if (trouble == NetworkFailure.Refused && envelope.Name == nameof(SaveSettings)) return await send();
         if (trouble == NetworkFailure.Silent)
         {
             silenced.Enqueue(envelope.Name);

@@ -45,10 +45,9 @@ public sealed class HeirloomPageTests
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
     {
         await Store.WaitForWrites();
-        var row = (await Cloud.Connection.Request(
-            new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", Player.ObjectId)))).Single();
+        var found = await Cloud.Connection.Request(new GetPlayersRows(HeirloomInventory.Class, Player.ObjectId));
         var account = (await Store.GetUserData())!.As<Account>();
-        var gear = new Row(row).As<HeirloomInventory>();
+        var gear = new Row(found.Single()).As<HeirloomInventory>();
         return (account.cash, account.voucher,
             string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
     }
@@ -224,8 +223,7 @@ public sealed class HeirloomPageTests
         device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("backupItems").Children[0]);
         Tap(device, "equip");
         await Store.WaitForWrites();
-        var set = new Row((await Cloud.Connection.Request(new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", Player.ObjectId)))).Single())
-            .As<HeirloomInventory>().inheritPageInfos[0];
+        var set = (await device.Server.GetRows<HeirloomInventory>(Player.ObjectId)).Single().inheritPageInfos[0];
         Assert.Equal(("theirs", Harbour, 201), (set.name, set.ids[0], set.ids[1]));
     });
 

@@ -96,9 +96,8 @@ public sealed class HistoryTests
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         history.Show(Own.ObjectId);
         device.Tap("hideRecordToggle");
-        var (somebody, _) = await device.Server.Enter();
-        await device.Until(async () => await somebody.Request(new FindRows(new RowQuery(PrivacySettings.Class).Where("userId", Own.ObjectId))) is [var row]
-            && new Row(row).As<PrivacySettings>().hideRecord);
+        await device.Until(async () =>
+            await device.Server.GetRows<PrivacySettings>(Own.ObjectId) is [{ hideRecord: true }]);
         var shown = history.Widgets.Find<Widget>("isHidden");
         Assert.Equal("toggle_on", shown.Look);
         // As if another device had changed it.
@@ -115,8 +114,8 @@ public sealed class HistoryTests
         var (late, isAsked) = (new TaskCompletionSource(), false);
         device.Delay = request =>
         {
-            if (!request.Body.GetRawText().Contains(Own.ObjectId)
-                || !request.Body.GetRawText().Contains(MatchHistoryEntry.Class)) return Task.CompletedTask;
+            if (request.Name != nameof(ListMatches) || !request.Body.GetRawText().Contains(Own.ObjectId))
+                return Task.CompletedTask;
             isAsked = true;
             return late.Task;
         };

@@ -69,7 +69,8 @@ static class LobbySteps
         return host;
     }
 
-    /// <summary>Starts a search with a friend, who has found its room like any other player.</summary>
+    /// <summary>Starts a search with a friend.</summary>
+    /// <returns>the team room, the search room, and the friend</returns>
     public static async Task<(string Home, string Search, TestFriend Friend)> Search(TestDevice device)
     {
         string home = await Gather(device);
@@ -77,10 +78,18 @@ static class LobbySteps
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         Menu.Team.OnStartMatching();
-        await device.Until(() => Menu.isMatching && Here != null && Here != home);
-        Assert.Equal(Here, (await friend.Search(home)).Name);
-        await device.Until(static () => Game.Navigator.Room?.PlayerCount == 2);
-        return (home, Here!, friend);
+        await device.Until(static () => Menu.isMatching);
+        string search = await FindSearchRoom(device, Own.ObjectId);
+        Assert.Equal(search, await FindSearchRoom(device, friend.Id));
+        return (home, search, friend);
+    }
+
+    /// <summary>Waits until the player has a seat in a search room, and returns its name.</summary>
+    public static async Task<string> FindSearchRoom(TestDevice device, string player)
+    {
+        var found = device.Server.FindSearchRoom(player);
+        await device.Until(() => found.IsCompleted);
+        return await found;
     }
 
     public static void ChooseLanguage(App app) => app.Scenes.Load(new LoginScene());

@@ -13,23 +13,23 @@ public sealed class MatchEntryTests
     [Fact]
     public void Search_continues_in_the_same_room_after_reconnecting() => TestDevice.Play(async device =>
     {
-        var (_, room, _) = await Search(device);
+        var (home, search, _) = await Search(device);
         foreach (var cause in new[] { DisconnectCause.ClientTimeout, DisconnectCause.ExceptionOnConnect })
         {
             UIMain.Client!.Disconnect(cause);
             await device.Until(static () => Here == null);
             Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
-            await device.Until(() => Here == room);
+            await device.Until(() => Here == home);
+            Assert.Equal(search, await FindSearchRoom(device, Own.ObjectId));
         }
     });
 
     [Fact]
-    public void First_match_of_a_new_player_starts_at_once_in_the_search_room() => TestDevice.Play(async device =>
+    public void First_match_of_a_new_player_starts_at_once() => TestDevice.Play(async device =>
     {
-        string home = await Gather(device, played: 0);
+        await Gather(device, played: 0);
         Menu.Team.OnStartMatching();
         await device.Until(static () => Game.State is LobbyState.Match);
-        Assert.NotEqual(home, Here);
     });
 
     [Fact]
@@ -37,17 +37,18 @@ public sealed class MatchEntryTests
         TestDevice.Play(async device =>
     {
         var stranger = await TestFriend.SignInFriend(device);
-        string first = (await stranger.Search()).Name;
+        await stranger.Search();
+        string first = await FindSearchRoom(device, stranger.Id);
         var newcomer = await TestFriend.SignInFriend(device, played: 2);
-        Assert.NotEqual(first, (await newcomer.Search()).Name);
+        await newcomer.Search();
+        Assert.NotEqual(first, await FindSearchRoom(device, newcomer.Id));
         await Gather(device);
         var friend = await InviteFriend(device, played: 2);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        string home = Here!;
         Menu.Team.OnStartMatching();
-        await device.Until(() => Menu.isMatching && Here != null && Here != home);
-        Assert.NotEqual(first, Here);
-        Assert.Equal(Here, (await friend.Search(home)).Name);
+        string search = await FindSearchRoom(device, Own.ObjectId);
+        Assert.NotEqual(first, search);
+        Assert.Equal(search, await FindSearchRoom(device, friend.Id));
     });
 
     [Fact]
@@ -57,25 +58,24 @@ public sealed class MatchEntryTests
         await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        await friend.Write(Here!, new() { { PlayerProperties.SuspendedUntil,
-            DateTimeUtil.GetSecondsTimestamp() + 239 } }, isAboutPlayer: true);
-        await device.Until(() =>
-            Game.Navigator.Room!.FindPlayer(friend.Id)!.Properties.Get(PlayerProperties.SuspendedUntil) > 0);
+        await device.Server.Give(friend.Id, Suspension.Class,
+            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 239}", ["suspensionCount"] = 3 });
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead("03:"));
-        Assert.False(Menu.isMatching);
+        await device.Until(static () => !Menu.isMatching);
     });
 
     [Fact]
     public void Search_survives_a_restart_of_the_server() => TestDevice.Play(async device =>
     {
-        string home = await Gather(device);
+        await Gather(device);
         Menu.Team.OnStartMatching();
-        await device.Until(() => Menu.isMatching && Here != null && Here != home);
+        string search = await FindSearchRoom(device, Own.ObjectId);
         await device.Server.Restart();
         await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected || Here != null);
         await device.Until(static () => Here != null);
         Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
+        Assert.Equal(search, await FindSearchRoom(device, Own.ObjectId));
     });
 
     [Fact]
@@ -92,7 +92,7 @@ public sealed class MatchEntryTests
     public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {
         var (home, _, _) = await Search(device);
-        bool IsSearching() => Here != null && Here != home;
+        bool IsSearching() => Here == home;
         foreach (var elsewhere in (Action<App>[])[LayoutEditorSession.Begin, ChooseLanguage, OpenReplay])
         {
             elsewhere(device.Screen.App);
@@ -133,16 +133,19 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Team_with_an_offline_member_moves_to_another_search_room_when_others_could_start() =>
+    public void Match_of_others_starts_without_a_team_whose_member_is_offline_and_the_team_searches_on() =>
         TestDevice.Play(async device =>
     {
-        var (_, room, friend) = await Search(device);
-        await friend.Leave(room, comesBack: true);
+        var (home, room, friend) = await Search(device);
+        await friend.Leave(home, comesBack: true);
         TestFriend[] strangers = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
             await TestFriend.SignInFriend(device),
             await TestFriend.SignInFriend(device)];
-        foreach (var stranger in strangers) Assert.Equal(room, (await stranger.Search()).Name);
-        await device.Until(() => Here != null && Here != room);
+        string[] homes = await Task.WhenAll(strangers.Select(static stranger => stranger.Search()));
+        await device.Until(() => strangers[0].HasReceived(homes[0], has => has.Get(RoomProperties.Match) == room));
+        Assert.True(Menu.isMatching);
+        await friend.Enter(JoinMethod.Rejoin, home);
+        Assert.NotEqual(room, await FindSearchRoom(device, friend.Id));
         Assert.True(Menu.isMatching);
     });
 
@@ -165,14 +168,13 @@ public sealed class MatchEntryTests
         await Open(device);
         var other = await TestFriend.SignInFriend(device);
         Menu.AIMatchPlay();
-        await device.Until(static () => Here != null);
-        string room = (await other.Enter(JoinMethod.Match, null, match: new((int)MatchModeType.AIMatching))).Name;
-        Assert.Equal(Here, room);
+        string room = await FindSearchRoom(device, Own.ObjectId);
+        string home = await other.Search(MatchModeType.AIMatching);
         // The client is paused meanwhile, so it doesn't notice the start.
         await Wait.Until(() =>
         {
             device.Time.Passing.KeepRunning();
-            return other.HasReceived(room, static has => has.Get(RoomProperties.HasStarted));
+            return other.HasReceived(home, has => has.Get(RoomProperties.Match) == room);
         });
         Menu.PopUp.Cancel();
         Assert.True(Menu.IsAtHome);
@@ -249,11 +251,11 @@ public sealed class MatchEntryTests
         await Open(device, level: 1);
         var idler = await TestFriend.SignInFriend(device);
         await device.Server.Give(idler.Id, MatchStatistics.Class, Experience(1, Countless));
-        string idleRoom = (await idler.Search()).Name;
+        await idler.Search();
+        string idleRoom = await FindSearchRoom(device, idler.Id);
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();
-        await device.Until(() => MenuManager.Room is { } room && room.Name == idleRoom
-            && room.Properties.Get(RoomProperties.HasStarted));
+        await device.Until(() => Game.State is LobbyState.Match { Room: var match } && match == idleRoom);
     });
 }

@@ -122,7 +122,7 @@ public sealed class OfflineLobbyTests
     public void Search_cancelled_offline_ends_at_once_and_friends_are_told_after_reconnecting() =>
         TestDevice.Play(async device =>
     {
-        var (home, room, friend) = await Search(device);
+        var (home, _, friend) = await Search(device);
         device.IsOffline = true;
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
         await device.Until(static () => Menu.PopUp is { CanCancel: true } search
@@ -132,8 +132,7 @@ public sealed class OfflineLobbyTests
         Assert.Equal((false, false), (Menu.isMatching, Menu.PopUp.IsShown));
         device.IsOffline = false;
         await device.Until(() => Here == home);
-        await device.Until(() => friend.HasReceived(room,
-            static set => set.Get(RoomProperties.SearchLeavers).Contains(Own.ObjectId)));
+        await device.Until(() => friend.HasReceived(home, static has => !has.Get(RoomProperties.IsSearching)));
         Assert.False(Menu.isMatching); // the team room, which was still searching, hasn't started the search again
     });
 

@@ -36,33 +36,6 @@ public sealed class SearchTests
     });
 
     /// <summary>
-    /// A member who is still in the match's room, or is between two rooms, may still return. They needn't be the
-    /// player's own friend.
-    /// </summary>
-    [Fact]
-    public void Team_waits_for_members_who_may_still_return_from_the_match()
-    {
-        var team = GameLobby.Instance.Team;
-        team.SetPreviousRoom("match", ["ben", "a friend of his", "lily"], late: ["lily"]);
-        FoundPlayer ben = new("ben", true, "match"), gone = new("a friend of his", true, "");
-        team.OnPlayersFound([ben, gone]);
-        Assert.Equal(["ben", "a friend of his"], team.previousMatchAllPlayerInfos);
-        for (int i = 0; i < 5; i++) team.OnPlayersFound([ben, gone]);
-        Assert.Equal(["ben"], team.previousMatchAllPlayerInfos);
-    }
-
-    /// <summary>The player can also get home without closing the team room, after a lost connection.</summary>
-    [Fact]
-    public void Team_room_doesnt_wait_for_the_last_team_after_the_player_was_at_home()
-    {
-        var lobby = GameLobby.Instance;
-        lobby.Handle(new PlaceChosen(new LobbyState.Team(MatchModeType.Matching, "room")));
-        lobby.Team.SetPreviousRoom("match", ["ben"], late: []);
-        lobby.GoHome();
-        Assert.Empty(lobby.Team.previousMatchAllPlayerInfos);
-    }
-
-    /// <summary>
     /// The windows of one device belong to different players. A window that is opened again knows its player's match
     /// and team, even if the account takes long to load.
     /// </summary>
@@ -91,6 +64,6 @@ public sealed class SearchTests
         Assert.Null(RoomNavigator.Recall(test.App.Preferences));
 
         static LobbyState.Match MatchOf(string player) =>
-            new(MatchModeType.Matching, "search of " + player, new("home", [player, "lily"], player), Side: 0);
+            new(MatchModeType.Matching, "team of " + player, "match", new("home", [player, "lily"], player));
     }
 }

@@ -15,11 +15,10 @@ public sealed class TeamRoomTests
     public void Search_ends_for_both_friends_when_one_cancels_and_they_return_to_their_room() =>
         TestDevice.Play(async device =>
     {
-        var (home, room, friend) = await Search(device);
-        await friend.Leave(room);
+        var (home, _, friend) = await Search(device);
+        await friend.Cancel(home);
         await device.Until(() => Here == home && !Menu.isMatching && device.HasRead("不再匹配，搜索结束了"));
-        Assert.False(Menu.Team.CanStart);                                     // the friend may still be on the way back
-        await device.Until(static () => Menu.Team.CanStart);
+        Assert.True(Menu.Team.CanStart);
     });
 
     [Fact]
@@ -83,13 +82,10 @@ public sealed class TeamRoomTests
         string home = await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        var gone = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(SeekRoom) ? gone.Task : Task.CompletedTask;
         Menu.Team.OnStartMatching();
         await device.Until(static () => Menu.isMatching);
-        await friend.Leave(home, goesHome: true);
-        gone.SetResult();
-        await device.Until(() => device.HasRead("有好友离开了，匹配已取消"));
+        await friend.Leave(home);
+        await device.Until(() => device.HasRead("不再匹配，搜索结束了"));
         await device.Until(() => Here == home && Menu.Team.CanStart);
     });
 
@@ -97,15 +93,14 @@ public sealed class TeamRoomTests
     public void Signing_out_during_a_search_tells_the_friends_who_continue_without_the_player() =>
         TestDevice.Play(async device =>
     {
-        var (_, room, friend) = await Search(device);
-        string me = Own.ObjectId;
+        var (home, _, friend) = await Search(device);
         device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500)
             : Task.CompletedTask;         // clock: the connection is slow
         bool hasLeft = false;
         device.Answered = asked => hasLeft |= asked.Name == nameof(LeaveRoom);
         await LoginManager.Instance!.SignOut();
         Assert.True(hasLeft, "the player was signed out before the friends were told");
-        await device.Until(() => friend.HasReceived(room, has => has.Get(RoomProperties.SearchLeavers).Contains(me)));
+        await device.Until(() => friend.HasReceived(home, static has => !has.Get(RoomProperties.IsSearching)));
     });
 
     [Fact]
@@ -116,11 +111,8 @@ public sealed class TeamRoomTests
         var friend = await InviteFriend(device, played: 0);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
-        await device.Until(() => Menu.isMatching && Here != null && Here != home);
-        string search = (await friend.Search(home)).Name;
-        Assert.NotEqual(home, search);
         await device.Until(() => device.IsShown("refuseBtn"));
-        var declines = await friend.Decline(search);
+        var declines = await friend.Decline((await friend.GetState(home)).Properties.Get(RoomProperties.Match));
         await device.Until(() =>
         {
             declines();
@@ -194,13 +186,14 @@ public sealed class TeamRoomTests
         var cases = new (Properties? Room, string? Reads, Func<bool> Then)[]
         {
             (new(), null, static () => Menu.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
-            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id] } }, "该房间已开始匹配",
-                IsHome),
-            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id, me] },
-                { RoomProperties.SearchLeader, host.Id } },
+            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchNumber, 1L },
+                { RoomProperties.SearchingPlayers, [host.Id] } }, "该房间已开始匹配", IsHome),
+            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchNumber, 1L },
+                { RoomProperties.SearchingPlayers, [host.Id, me] }, { RoomProperties.SearchLeader, host.Id } },
                 "开始匹配了", static () => Menu.isMatching),
             (new() { { RoomProperties.KickedPlayers, [host.Id, me] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
-            (new() { { RoomProperties.HasStarted, true } }, "该房间已开始游戏", IsHome),
+            (new() { { RoomProperties.Match, "match" }, { RoomProperties.SearchingPlayers, [host.Id] } }, "该房间已开始游戏",
+                IsHome),
             (null, "该房间已解散", IsHome)
         };
         for (int i = 0; i < cases.Length; i++)

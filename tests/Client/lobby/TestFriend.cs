@@ -1,3 +1,4 @@
+using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
 using Velmora.Engine;
@@ -28,13 +29,12 @@ sealed class TestFriend(Connection connection, User user)
     /// <summary>The region differs from the player's, because players of all regions can meet.</summary>
     RoomClientIdentity Guest => new("sa", GameData.Content.Fingerprint, connection.Id, connectionNumber);
 
-    public async Task<RoomState> Enter(JoinMethod how, string? name, RoomOptions? options = null,
-        MatchSearch? match = null)
+    public async Task<RoomState> Enter(JoinMethod how, string? name, RoomOptions? options = null)
     {
         await turn.WaitAsync();
         try
         {
-            var room = await connection.Request(new SeekRoom(Guest, ++requestCount, how, name, null, options, match));
+            var room = await connection.Request(new SeekRoom(Guest, ++requestCount, how, name, null, options));
             currentRoom = room.Name;
             _ = Task.Run(() => KeepPolling(room.Name));
             return room;
@@ -88,14 +88,28 @@ sealed class TestFriend(Connection connection, User user)
 
     public Task Block(string player) => connection.Request(new BlockPlayer(player, IsBlocked: true));
 
-    public Task<RoomState> Search(string home = "") =>
-        Enter(JoinMethod.Match, null, match: new((int)MatchModeType.Matching, home));
-
-    /// <summary>Enters the match that this room has found, and declines it.</summary>
-    /// <returns>an action that the test must call regularly, to keep the connection to the match alive</returns>
-    public async Task<Action> Decline(string room)
+    /// <summary>Opens a room of their own, and searches for a match from there.</summary>
+    /// <returns>the room</returns>
+    public async Task<string> Search(MatchModeType mode = MatchModeType.Matching)
     {
-        var (link, closed) = (await NetworkLink.Enter(connection, new(Guest, room), new MatchRules()), new TickInput());
+        string home = RoomProperties.NewName();
+        await Enter(JoinMethod.Create, home, TeamRoom.Options(mode));
+        await Write(home, new() { { RoomProperties.IsSearching, true } });
+        return home;
+    }
+
+    /// <summary>Ends the search of this room for all of its members.</summary>
+    public async Task Cancel(string room)
+    {
+        long number = (await GetState(room)).Properties.Get(RoomProperties.SearchNumber);
+        await Write(room, new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } });
+    }
+
+    /// <summary>Enters this match, and declines it.</summary>
+    /// <returns>an action that the test must call regularly, to keep the connection to the match alive</returns>
+    public async Task<Action> Decline(string match)
+    {
+        var (link, closed) = (await NetworkLink.Enter(connection, new(Guest, match), new MatchRules()), new TickInput());
         link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
         return () =>
         {
@@ -105,15 +119,15 @@ sealed class TestFriend(Connection connection, User user)
         };
     }
 
-    public async Task Leave(string room, bool comesBack = false, bool goesHome = false)
+    public async Task Leave(string room, bool comesBack = false)
     {
         await turn.WaitAsync();
-        await connection.Request(new LeaveRoom(Guest, room, comesBack, goesHome));
+        await connection.Request(new LeaveRoom(Guest, room, comesBack));
         (connectionNumber, currentRoom) = (connectionNumber + 1, null);
         turn.Release();
     }
 
-    async Task<RoomState> GetState(string room) => (await connection.Request(new HearRooms(Guest, room))).Room!;
+    public async Task<RoomState> GetState(string room) => (await connection.Request(new HearRooms(Guest, room))).Room!;
 
     public async Task<bool> HasReceived(string room, Func<Properties, bool> what) =>
         what((await GetState(room)).Properties);

@@ -129,10 +129,8 @@ public sealed class MessageTests : IDisposable
         UserManager.Instance.matchData.totalField = 0;
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
-        lobby.Handle(new PlaceChosen(mode == MatchModeType.CreateRoom
-            ? new LobbyState.CustomRoom(mode) : new LobbyState.Search(mode,
-                new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
-        lobby.Handle(new MatchStarted(0));
+        var party = mode == MatchModeType.CreateRoom ? null : new Party("room", isTeam ? ["me", "mate"] : ["me"], "me");
+        lobby.Handle(new MatchStarted(new(mode, "", "match", party)));
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         Assert.Equal(lines, Hear((mate, InputMessageTeamType.Same), (match.Opponent, InputMessageTeamType.All)));
     }

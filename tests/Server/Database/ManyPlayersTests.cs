@@ -30,9 +30,10 @@ public sealed class ManyPlayersTests
         await Ask(new FindPlayers(Id: someone));
         await Ask(new FindPlayers(ShortId: "77"));
         await Ask(new FindPlayers(Name: "CAT77"));
-        await Ask(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level", descending: true)
-            .OrderBy("stars", descending: true)));
-        await Ask(new FindRows(new RowQuery(MatchHistoryEntry.Class) { Limit = 100 }.Where("userId", someone)));
+        await Ask(new ListTopRanks(100));
+        await Ask(new GetPlayersRows(PlayerRank.Class, friends[..GetPlayersRows.MaxPlayers]));
+        await Ask(new ListMatches(someone));
+        await Ask(new CountMatches(someone));
         await Ask(new ListFriends(0, 100));
         await Ask(new OpenChat());
         Assert.True(slow.Count == 0, string.Join('\n', slow));

@@ -1,6 +1,7 @@
 using System.Collections.Concurrent;
 using System.Net;
 using System.Net.Sockets;
+using System.Security.Cryptography;
 using LiteNetLib;
 using LiteNetLib.Utils;
 using Velmora.Client.Tests.Core;
@@ -135,6 +136,38 @@ public sealed class PacketEncryptionTests
         Assert.Same(ticket, victim.Link.Ticket);                // the player hasn't had to connect again
         Assert.Equal([pressed], victim.Inputs);
     }));
+
+    /// <summary>Both ways must agree, because clients and servers may have different processors.</summary>
+    [Theory, InlineData(false), InlineData(true)]
+    public void Packets_are_encrypted_with_AES_GCM_and_changed_ones_rejected(bool usesLibrary)
+    {
+        var random = new Random(1);
+        byte[] key = new byte[FastAesGcm.KeyBytes], nonce = new byte[12], tag = new byte[FastAesGcm.TagBytes];
+        for (int length = 1; length < 500; length++)
+        {
+            byte[] text = new byte[length], encrypted = new byte[length];
+            random.NextBytes(key);
+            random.NextBytes(nonce.AsSpan(0, 8));
+            random.NextBytes(text);
+            ulong number = BitConverter.ToUInt64(nonce);
+            using var standard = new AesGcm(key, tag.Length);
+            standard.Encrypt(nonce, text, encrypted, tag);
+            var cipher = new FastAesGcm(key, usesLibrary);
+
+            byte[] data = [.. text], ownTag = new byte[tag.Length];
+            cipher.Encrypt(number, data, ownTag);
+            Assert.Equal(encrypted, data);
+            Assert.Equal(tag, ownTag);
+
+            ownTag[random.Next(tag.Length)] ^= 1;
+            Assert.False(cipher.TryDecrypt(number, [.. encrypted], ownTag));
+            data[random.Next(length)] ^= 128;
+            Assert.False(cipher.TryDecrypt(number, data, tag));
+            Assert.False(cipher.TryDecrypt(number + 1, [.. encrypted], tag));
+            Assert.True(cipher.TryDecrypt(number, encrypted, tag));
+            Assert.Equal(text, encrypted);
+        }
+    }
 
     /// <summary>Returns the packet with which another player connects to a match.</summary>
     static async Task<byte[]> RequestConnection(TestServer server)

@@ -192,10 +192,8 @@ public sealed class ServerSimulationTests
         var stars = new List<int>();
         foreach (var player in players)
         {
-            var rank =
-                new Row((await player.Account.Request(new FindRows(new RowQuery(PlayerRank.Class).Where("userId",
-                    player.Id)))).Single()).As<PlayerRank>();
-            stars.Add(rank.stars);
+            var ranks = await server.GetRows<PlayerRank>(player.Id);
+            stars.Add(ranks.Single().stars);
         }
         Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
@@ -230,14 +228,55 @@ public sealed class ServerSimulationTests
         Assert.Equal((isPaid, isPaid), (got.Coin > 0, got.Xp > 0));
         Assert.Equal(1, new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>()
             .totalField);
-        Assert.True(new Row((await late.Account.Request(new FindRows(new RowQuery(MatchHistoryEntry.Class).Where("userId",
-            late.Id)))).Single()).As<MatchHistoryEntry>().isWin);
+        Assert.True((await server.GetRows<MatchHistoryEntry>(late.Id)).Single().isWin);
         var result = await server.GetOnlyRow<MatchResult>();
         Assert.Equal([(early.Id, 0), (late.Id, 1)],
             result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
                 .Select(static hero => (hero.UserId, hero.Team))
                 .OrderBy(static seat => seat.Team));
     }));
+
+    /// <summary>
+    /// Two IP addresses have started many matches at once. Nobody is ready in any match, so each ends after half a
+    /// minute of play. The players of one match are from different addresses.
+    /// </summary>
+    [Theory, InlineData(false), InlineData(true)]
+    public async Task Results_dont_wait_for_the_many_matches_of_other_addresses(bool haveAllLeft)
+    {
+        const int Crowd = 16, Seconds = 40;
+        var content = GameContent.Content;
+        var config = content.NewConfig();
+        config.MatchModeType = MatchModeType.Matching;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        var ticks = new TickLog(new MatchRules());
+        for (int i = 0; !haveAllLeft && i < Seconds * RelayPackets.TicksPerSecond; i++) ticks.Add(new TickInput());
+        var schedulers = new SimulationSchedulers(cores: 1);
+        var ended = new List<string>();
+        var start = new ManualResetEventSlim();
+        _ = (haveAllLeft ? schedulers.Background : schedulers.Urgent).Run(["start"], start.Wait);
+        var all = new List<Task>();
+        for (int i = 0; i < Crowd; i++) all.Add(Simulate($"crowd{i % 2}"));
+        all.Add(Simulate("mimi"));
+        all.Add(Simulate("crowd0", "tom"));
+        start.Set();
+        await Wait.For(Task.WhenAll(all));
+        Assert.Equal(["mimi", "tom"], ended.Take(2).Order());
+
+        Task Simulate(params string[] addresses)
+        {
+            var end = new TaskCompletionSource();
+            var simulation = new ServerSimulation(schedulers, addresses, () => content.NewMatch(config),
+                (_, _) => end.SetException(new InvalidOperationException("a team has won")), _ =>
+                {
+                    ended.Add(addresses[^1]);
+                    end.SetResult();
+                }, end.SetException) { Words = new("") };
+            if (haveAllLeft) simulation.FinishWithBots(ticks);
+            else simulation.AddTicks(ticks);
+            return end.Task;
+        }
+    }
 
     /// <summary>The restarted client doesn't know yet what the player has chosen.</summary>
     [Fact]
@@ -361,8 +400,7 @@ public sealed class ServerSimulationTests
         Assert.Equal([false, true], await Finished());
 
         async Task<IEnumerable<bool>> Finished() =>
-            (await mimi.Request(new FindRows(new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id))))
-                .Select(static row => new Row(row).As<MatchHistoryEntry>().isFinish).Order();
+            (await server.GetRows<MatchHistoryEntry>(user.Id)).Select(static match => match.isFinish).Order();
     }
 
     /// <summary>
@@ -387,9 +425,7 @@ public sealed class ServerSimulationTests
         Assert.InRange(await Credit(), 1, FairPlay.FullCredit - 1);
 
         async Task<int> Credit() =>
-            new Row((await leaves.Item1.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId",
-                leaves.Item2.Id)))).Single()).As<Credit>()
-                .creditScore;
+            (await server.GetRows<Credit>(leaves.Item2.Id)).Single().creditScore;
     }
 
     /// <summary>The connection may have failed on the way there, and the others have played alone.</summary>

@@ -103,24 +103,21 @@ public sealed class RoomTests
 
         async Task<string> Seek(string accountId, long number) =>
             (await directory.FindRoom(accountId, new(new("eu", "", default, 1), number, JoinMethod.JoinRandomOrCreate,
-                Search: new(6, []), Options: new(6)),
-                null, [])).Room;
+                Search: new(6, []), Options: new(6)), [])).Room;
     }
 
-    /// <summary>Each of the friends is expected together with the other one, but counts only once.</summary>
+    /// <summary>The friends are still on their way to the search room.</summary>
     [Fact]
     public async Task Stranger_joins_the_new_search_of_two_friends_who_share_an_address()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
-        string room = await Search("Mimi", "home", "Tom");
-        Assert.Equal((room, room), (await Search("Tom", "home", "Mimi"), await Search("Felix", "elsewhere")));
+        string room = await Search("home", "Mimi", "Tom");
+        Assert.Equal(room, await Search("elsewhere", "Felix"));
 
-        async Task<string> Search(string accountId, string ipAddress, params string[] friends) =>
-            (await directory.FindRoom(accountId, new(new("eu", "", default, 1), 1, JoinMethod.Match,
-                Match: new((int)MatchModeType.Qualifying)),
-                new(MatchModeType.Qualifying, friends.Length > 0 ? "team" : "", friends, Level: 4, Played: 50, Rank: 1,
-                    LadderScore: 0, IsStreamer: false,
-                    IsTester: false) { IpAddress = ipAddress }, [])).Room;
+        async Task<string> Search(string ipAddress, params string[] team) =>
+            (await directory.FindSearchRoom([.. team.Select(player => new SearchingPlayer(player,
+                new(MatchModeType.Qualifying, team[0], [.. team.Where(other => other != player)], Level: 4, Played: 50,
+                    Rank: 1, LadderScore: 0, IsStreamer: false, IsTester: false) { IpAddress = ipAddress }))], [])).Room;
     }
 
     [Fact]
@@ -206,11 +203,9 @@ public sealed class RoomTests
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinLobby();
         await clients.Until(() => tom.Listed.Count > 0);
-        tom.Client.FindFriends(mimi.Id);
-        await clients.Until(() => tom.Found.Count > 0);
         var listed = tom.Listed[0];
         Assert.True(RoomProperties.IsLocked(listed.Properties));
-        Assert.DoesNotContain(key, CloudJson.Write(tom.Found).GetRawText() + CloudJson.Write(listed).GetRawText());
+        Assert.DoesNotContain(key, CloudJson.Write(listed).GetRawText());
 
         tom.Client.JoinRandomOrCreateRoom(new(0, Expected: listed.Properties), new(10));
         await clients.Until(() => tom.Client.InRoom);
@@ -226,7 +221,7 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public async Task Visible_rooms_and_their_players_can_be_found_by_others()
+    public async Task Visible_rooms_can_be_found_by_others()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -240,9 +235,7 @@ public sealed class RoomTests
             LobbyProperties = ["C0"] };
         mimi.Client.CreateRoom("garden", options);
         await clients.Until(() => clients.Log.Contains("Tom: list: garden 1/10 C0=1"));
-        tom.Client.FindFriends(mimi.Id, tom.Id, "nobody");
-        await clients.Until(() => tom.Found.Count > 0 && tom.PlayersInAll == 1);
-        Assert.Equal([new(mimi.Id, true, "garden"), new(tom.Id, false, ""), new("nobody", false, "")], tom.Found);
+        await clients.Until(() => tom.PlayersInAll == 1);
         mimi.Room.SetVisible(false);
         await clients.Until(() => clients.Log.Contains("Tom: list: garden is gone"));
         tom.Client.JoinRoom("garden");
@@ -302,34 +295,6 @@ public sealed class RoomTests
             (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(open))).Code);
     }
 
-    [Fact]
-    public async Task Player_finds_the_search_room_of_their_friends_again_after_a_lost_response()
-    {
-        await using var server = await TestServer.Start();
-        var (mimi, _) = await server.Enter();
-        var (tom, user) = await server.Enter();
-        foreach (var one in (Connection[])[mimi, tom]) await one.Request(new ComeIn());
-        string home = RoomProperties.NewName();
-        long asked = 0;
-        RoomClientIdentity Guest(Connection who, int run) => new("eu", "", who.Id, run);
-        await mimi.Request(new SeekRoom(Guest(mimi, 1), ++asked, JoinMethod.Create, home, Options: new(3)
-        {
-            IsVisible = false, PlayerTtl = 60_000,
-            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-                { RoomProperties.Mode, MatchModeType.Matching },
-                { RoomProperties.Invited, [user.Id] } }
-        }));
-        await tom.Request(new SeekRoom(Guest(tom, 1), ++asked, JoinMethod.Join, home));
-        await mimi.Request(new UpdateRoom(Guest(mimi, 1), home,
-            [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
-        Task<RoomState> Search(Connection who, int run) =>
-            who.Request(new SeekRoom(Guest(who, run), ++asked, JoinMethod.Match,
-                Match: new((int)MatchModeType.Matching, home)));
-        string there = (await Search(mimi, 1)).Name;
-        Assert.Equal(there, (await Search(tom, 1)).Name);
-        Assert.Equal(there, (await Search(tom, 2)).Name);
-    }
-
     /// <summary>The response was lost, and the client repeats the request over a new connection.</summary>
     [Fact]
     public async Task Player_can_rejoin_a_created_room_after_a_lost_response()
@@ -349,10 +314,10 @@ public sealed class RoomTests
     }
 
     /// <summary>
-    /// Friends return from a match one after the other, and chat meanwhile. A leader who has left for good doesn't lead
+    /// Friends chat while their leader reconnects. A leader who has left for good doesn't lead
     /// them any more.
     /// </summary>
-    [Theory, InlineData("away"), InlineData("in a match"), InlineData("at home")]
+    [Theory, InlineData("away"), InlineData("at home")]
     public async Task Returning_leader_leads_the_friends_again_and_reads_their_messages(string where)
     {
         await using var server = await TestServer.Start();
@@ -362,9 +327,7 @@ public sealed class RoomTests
         long asked = 0;
         await Seek(mimi, JoinMethod.Create);
         await Seek(tom, JoinMethod.Join);
-        if (where == "in a match") await Write(mimi, new(++asked, new() { { RoomProperties.IsSearching, true } }));
-        await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away",
-            EndsFriendsSearch: where == "at home"));
+        await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away"));
         foreach (string line in (string[])["miau", "miau"])
             await Write(tom, new(++asked, new() { { PlayerProperties.ChatText, line } }, IsAboutPlayer: true));
         bool isBack = where != "at home";
@@ -413,7 +376,8 @@ public sealed class RoomTests
         await Seek(luna, JoinMethod.Join);
         await luna.Request(new UpdateRoom(Guest(luna), room,
             [new(++asked, new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
-        Assert.Single((await tom.Request(new HearRooms(Guest(tom), room))).Room!.RecentMessages);
+        Assert.Single((await tom.Request(new HearRooms(Guest(tom), room))).Room!.RecentMessages,
+            static message => message.Text == "miau");
 
         static RoomClientIdentity Guest(Connection who) => new("eu", "", who.Id, 1);
         Task<RoomState> Seek(Connection who, JoinMethod how) =>

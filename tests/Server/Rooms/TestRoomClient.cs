@@ -88,7 +88,6 @@ sealed class TestRoomClient : IRoomListener
     public string Id { get; }
     public RoomClient Client { get; }
     public Room Room => Client.CurrentRoom!;
-    public IReadOnlyList<FoundPlayer> Found { get; private set; } = [];
     public IReadOnlyList<RoomEntry> Listed { get; private set; } = [];
     public int PlayersInAll { get; private set; }
 
@@ -125,7 +124,6 @@ sealed class TestRoomClient : IRoomListener
     }
     public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
         PlayersInAll = lobbies.Sum(l => l.PlayerCount);
-    public void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Found = players;
     public void OnCreatedRoom() => Note("creates the room");
     public void OnCreateRoomFailed(int code, string message) => Note("can't create the room, " + (JoinFailure)code);
     public void OnJoinedRoom() =>

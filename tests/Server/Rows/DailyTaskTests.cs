@@ -15,9 +15,7 @@ public sealed class DailyTaskTests
         string data = Sim.DataFolder.Find();
         await database.RunTransaction(new SeedRows(new(database, new(TimeProvider.System), TimeProvider.System), data,
             Edition.Read(data), sells).Write);
-        var (mimi, _) = await server.Enter();
-        var tasks = new Row((await mimi.Request(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>()
-            .challenges;
+        var tasks = (await server.GetRows<TaskCatalogue>()).Single().challenges;
         Assert.Equal(task, Assert.Single(tasks, static task => task.rewardId == "voucher").challengeId);
     }
 
@@ -30,7 +28,6 @@ public sealed class DailyTaskTests
         web.Prefixes.Add(address);
         web.Start();
         await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
-        var (mimi, _) = await server.Enter();
         var asked = await web.GetContextAsync();
         Assert.Equal("start_match", (await Tasks())[0].challengeId);
 
@@ -45,7 +42,6 @@ public sealed class DailyTaskTests
         Assert.Equal("sing", (await Tasks())[0].challengeId);
 
         async Task<List<DailyChallenge>> Tasks() =>
-            new Row((await mimi.Request(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>()
-                .challenges;
+            (await server.GetRows<TaskCatalogue>()).Single().challenges;
     }
 }

@@ -228,18 +228,15 @@ public sealed class ModifiedClientTests
             await player.Give(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
         var before = (await liar.ReadPossessions(), await other.ReadPossessions());
-        var rows = await server.Sql<(string Class, string Id, string Data)>(
-            "select class, id, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')",
+        var rows = await server.Sql<(string Class, string Data)>(
+            "select class, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')",
             new { own = liar.Id, other = other.Id });
-        foreach (var (name, id, data) in rows.Where(static row => !writableClasses.Contains(row.Class)))
-            foreach (var (i, field) in JsonDocument.Parse(data).RootElement.EnumerateObject()
-                .Select(static field => field.Name).Except(own).Index())
+        foreach (var (name, data) in rows.Where(static row => !writableClasses.Contains(row.Class)))
+            foreach (string field in JsonDocument.Parse(data).RootElement.EnumerateObject()
+                .Select(static field => field.Name).Except(own))
             {
-                var lie = new Fields { [field] = 999_999 };
-                RowChange change = (i % 3) switch { 0 => new(name, id) { Set = lie },
-                    1 => new(name) { InitialFields = lie, Set = lie },
-                    _ => new(name, Owner: other.Id) { InitialFields = [], Set = lie } };
-                Assert.NotEqual((change, 0), (change, await Ask(liar.Connections[0], new SaveRows(change))));
+                var lie = new SaveSettings(name, new Fields { [field] = 999_999 });
+                Assert.NotEqual((lie, 0), (lie, await Ask(liar.Connections[0], lie)));
             }
         Assert.Equal(before, (await liar.ReadPossessions(), await other.ReadPossessions()));
     }

@@ -24,13 +24,12 @@ public sealed class PlayerActionTests
         var gift = await one.Request(new ClaimDailyCoins());
         await Assert.ThrowsAsync<CloudException>(() => other.Request(new ClaimDailyCoins()));
         await Wait.Until(() => (first.Count, second.Count) == (1, 1));
-        var builds = await other.Request(new SaveRows(new RowChange(PlayerSettings.Class) { Set =
-            new Fields { [nameof(PlayerSettings.preparation)] = new { } },
-            InitialFields = [] }));
+        var builds = await other.Request(new SaveSettings(PlayerSettings.Class,
+            new Fields { [nameof(PlayerSettings.preparation)] = new { } }));
         await Wait.Until(() => (first.Count, second.Count) == (2, 2));
         foreach (var sent in (ConcurrentQueue<RowsNotice>[])[first, second])
             Assert.Equal([(player, Account.Class, gift.Rows.Single().Updated),
-                (player, PlayerSettings.Class, builds[0]!.Updated)],
+                (player, PlayerSettings.Class, builds.Updated)],
                 sent.Select(static notice => (notice.Player, notice.Rows.Single().Class,
                     notice.Rows.Single().Updated)));
         Assert.Empty(strangers);

@@ -19,7 +19,8 @@ public sealed class RowStoreTests : IAsyncLifetime
     static Dictionary<string, JsonElement> Fields(object values) =>
         CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 
-    static async Task<Row> Save(Connection who, RowChange change) => new((await who.Request(new SaveRows(change)))[0]!);
+    static async Task<Row> Save(Connection who, object settings) =>
+        new(await who.Request(new SaveSettings(PlayerSettings.Class, Fields(settings))));
 
     public sealed class Everything : IRow
     {
@@ -38,34 +39,23 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Row_is_read_as_it_was_written()
     {
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
-        var made = await Save(mimi, new(PlayerSettings.Class)
-        {
-            InitialFields = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈",
-                time,
-                map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
-        });
-        var read = new Row((await mimi.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId",
-            user.Id)))).Single());
+        var made = await Save(mimi, new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈",
+            time, map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] });
+        var read = new Row((await mimi.Request(new GetPlayersRows(PlayerSettings.Class, user.Id))).Single());
         var all = read.As<Everything>();
         Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0),
             (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
         Assert.Matches("^[0-9a-f]{24}$", read.Id);
-        Assert.Equal((made.Id, read.CreatedAt), (read.Id, read.UpdatedAt));
+        Assert.Equal((made.Id, made.CreatedAt, made.UpdatedAt), (read.Id, read.CreatedAt, read.UpdatedAt));
     }
 
     [Fact]
     public async Task Row_of_a_player_is_created_once_by_simultaneous_writes()
     {
-        var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new(PlayerSettings.Class)
-        {
-            Set = Fields(new Dictionary<string, int> { ["field" + i] = i }),
-            InitialFields = Fields(new { first = true })
-        }));
+        var writes = Enumerable.Range(0, 8)
+            .Select(i => Save(mimi, new Dictionary<string, int> { ["field" + i] = i }));
         await Task.WhenAll(writes);
-        var row = await Save(mimi, new(PlayerSettings.Class) { InitialFields = Fields(new { first = false }) });
-        Assert.Equal((1, true),
-            (await mimi.Request(new CountRows(new RowQuery(PlayerSettings.Class).Where("userId", user.Id))),
-            row.GetValue("first")?.GetBoolean()));
+        var row = new Row((await mimi.Request(new GetPlayersRows(PlayerSettings.Class, user.Id))).Single());
         Assert.Equal(Enumerable.Range(0, 8).Cast<int?>(), Enumerable.Range(0, 8)
             .Select(i => row.GetValue("field" + i)?.GetInt32()));
     }
@@ -74,56 +64,58 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Rows_and_fields_that_arent_the_players_cant_be_written()
     {
         var (other, guest) = await server.Enter();
-        string match = await server.Give("", MatchHistoryDetails.Class, new() { ["winTeam"] = 0 });
-        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["title"] = "secret" });
-        RowChange[] refused =
+        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["type"] = PlayerMail.New });
+        SaveSettings[] refused =
         [
-            new(Account.Class) { InitialFields = Fields(new { voucher = 1 }) },
-            new(Account.Class) { InitialFields = Fields(new { userId = user.Id }) },
-            new(Account.Class, Owner: user.Id) { Set = Fields(new { coin = 1 }) },
-            new(PlayerMail.Class, mail) { Set = Fields(new { type = 1 }) },
-            new(MatchHistoryDetails.Class, match) { Set = Fields(new { winTeam = 1 }) },
-            new(PetInfo.Class) { InitialFields = Fields(new { diamond = 1 }) },
-            new(MatchHistoryDetails.Class) { InitialFields = Fields(new { winTeam = 0 }) },
-            new(MatchHistoryEntry.Class) { InitialFields = Fields(new { isFinish = true }) },
-            new(Mute.Class, Owner: user.Id) { InitialFields = Fields(new { endTime = DateTime.MaxValue }) },
-            new(RankLevel.Class, 0.ToString("x24")) { Set = Fields(new { maxStars = 0 }) },
-            new(RewardForPlayer.Class) { InitialFields = Fields(new { rewardType = 1 }) },
-            new(PlayerProfile.Class, guest.Id) { Set = Fields(new { score = 9000 }) }
+            new(Account.Class, new Fields { ["userAvatar"] = "" }),             // the server creates it, with a name
+            new(Account.Class, new Fields { ["voucher"] = 1 }),
+            new(PetInfo.Class, new Fields { ["diamond"] = 1 }),
+            new(PlayerMail.Class, new Fields { ["type"] = 1 }),
+            new(MatchHistoryDetails.Class, new Fields { ["winTeam"] = 0 }),
+            new(MatchHistoryEntry.Class, new Fields { ["isFinish"] = true }),
+            new(Mute.Class, new Fields { ["endTime"] = DateTime.MinValue }),
+            new(RankLevel.Class, new Fields { ["maxStars"] = 0 }),
+            new(RewardForPlayer.Class, new Fields { ["rewardType"] = 1 }),
+            new(PlayerProfile.Class, new Fields { ["score"] = 9000 })
         ];
-        foreach (var change in refused)
-            await Assert.ThrowsAsync<CloudException>(() => other.Request(new SaveRows(change)));
+        foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Request(change));
         await server.Give(guest.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() =>
-                other.Request(new SaveRows(new RowChange(Account.Class) { Set = new Fields { [field] = 1 } })));
-        Assert.Equal(guest.Id, (await Save(other, new(PlayerSettings.Class) { InitialFields = [],
-            Set = Fields(new { userId = user.Id }) })).Owner);
-        Assert.Empty(await other.Request(new FindRows(new RowQuery(PlayerMail.Class).Where("userId", user.Id))));
+                other.Request(new SaveSettings(Account.Class, new Fields { [field] = 1 })));
+        Assert.Equal(guest.Id, (await Save(other, new { userId = user.Id })).Owner);
+        Assert.Equal(0, await other.Request(new SetMailType(PlayerMail.Deleted, mail)));
+        await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new SetMailType(7, mail)));
+        Assert.Equal(PlayerMail.New, (await server.GetRows<PlayerMail>(user.Id)).Single().type);
     }
 
     [Fact]
-    public async Task Row_search_compares_sorts_and_pages()
+    public async Task Long_lists_continue_where_the_last_page_ended()
     {
-        for (int i = 0; i < 12; i++)
-            await server.Give(user.Id, MatchHistoryEntry.Class,
-                new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
-        // values of another type never match, and cause no error
-        await server.Give(user.Id, MatchHistoryEntry.Class,
-            new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });
-        RowQuery All() => new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id);
-        async Task<int[]> Find(RowQuery search) =>
-            [.. (await mimi.Request(new FindRows(search))).Select(static row => row.Fields["number"].GetInt32())];
+        int added = 0;
+        async Task Add()
+        {
+            await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["score"] = added });
+            await server.Give(user.Id, PlayerMail.Class, new() { ["score"] = added++, ["type"] = PlayerMail.New });
+        }
+        while (added < RowPage.Length + 7) await Add();
+        foreach (int type in (int[])[PlayerMail.Deleted, PlayerMail.Opened])
+            await server.Give(user.Id, PlayerMail.Class, new() { ["score"] = 1000 + type, ["type"] = type });
 
-        Assert.Equal((int[])[10, 8, 6],
-            await Find((All() with { Limit = 3 }).Where("isFinish", true).OrderBy("number", descending: true)));
-        Assert.Equal((int[])[4, 6], await Find((All() with { Limit = 2, Skip = 2 }).Where("isFinish", true)
-            .OrderBy(RowQuery.UpdatedAt)));
-        Assert.Equal((int[])[9, 10, 11], await Find(All().AtLeast("score", 4.5).OrderBy("number")));
-        Assert.Equal((int[])[2, 7], await Find(All().OneOf("kda", ["1/2/7", "1/2/2", "'"]).OrderBy("number")));
-        Assert.Empty(await Find(All().OneOf("userId", [])));
-        Assert.Equal(6, await mimi.Request(new CountRows(All().Where("isFinish", false).Where("userId", user.Id))));
-        await Assert.ThrowsAsync<CloudException>(() => Find(All().Where("a' or 'a", 1)));
+        int[] all = [.. Enumerable.Range(0, added).Reverse()];
+        (Func<string?, IRequest<RowData[]>> Request, int[] Expected)[] lists =
+        [
+            (last => new ListMatches(user.Id, last), all),
+            (static last => new ListMail(IsNew: true, last), all),
+            (static last => new ListMail(IsNew: false, last), [1000 + PlayerMail.Opened, .. all])
+        ];
+        var first = await Task.WhenAll(lists.Select(list => mimi.Request(list.Request(null))));
+        await Add();                                                // the second pages don't move
+        foreach (var (list, page) in lists.Zip(first))
+        {
+            var second = await mimi.Request(list.Request(page[^1].Id));
+            Assert.Equal(list.Expected, page.Concat(second).Select(static row => row.Fields["score"].GetInt32()));
+        }
     }
 
     [Fact]
@@ -131,12 +123,11 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         await server.Sql<int>("""update record set data = '{"administrators":["mimi"]}' where class = 'ChatManageForm' returning 1""");
         await server.Restart();
-        var prices = new Row((await mimi.Request(new FindRows(new(Prices.Class)))).Single()).As<Prices>();
-        Assert.Equal(2888, prices.heroPrice["电猫"]);
+        Assert.Equal(2888, (await server.GetRows<Prices>()).Single().heroPrice["电猫"]);
         Assert.Equal(Enumerable.Range(1, 25),
-            (await mimi.Request(new FindRows(new RowQuery(RankLevel.Class).OrderBy("level")))).Select(static row =>
-                new Row(row).As<RankLevel>().level));
-        Assert.Equal(["mimi"], new Row((await mimi.Request(new FindRows(new("ChatManageForm")))).Single()).As<ChatModerators>().administrators);
+            (await mimi.Request(new GetPlayersRows(RankLevel.Class, GetPlayersRows.SharedByAll))).Select(static row =>
+                new Row(row).As<RankLevel>().level).Order());
+        Assert.Equal(["mimi"], (await server.GetRows<ChatModerators>()).Single().administrators);
     }
 
     [Fact]
@@ -144,10 +135,10 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         await server.RunCommand("give", "everybody", "0", "News", new('a', 10_000));
         await mimi.Request(new ComeIn());
-        var mail = (await mimi.Request(new FindRows(new(PlayerMail.Class)))).Single(static mail =>
+        var mail = (await mimi.Request(new ListMail(IsNew: true))).Single(static mail =>
             new Row(mail).As<PlayerMail>().content.Length == 10_000);
-        Assert.Equal(1, (await Save(mimi,
-            new(PlayerMail.Class, mail.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
+        Assert.Equal(1, await mimi.Request(new SetMailType(PlayerMail.Opened, mail.Id)));
+        Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), other => other.Id == mail.Id);
     }
 
     /// <summary>A modified client may request them anyway.</summary>
@@ -163,32 +154,36 @@ public sealed class RowStoreTests : IAsyncLifetime
         await mimi.Request(new SetPresence(true, new() { ["status"] = "here" }));
         await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = true, ["isWin"] = true });
 
-        RowQuery Matches() => new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id).Where("isFinish", true);
-        Assert.Equal((1, 1), await Sees(stranger, Matches()));
-        await mimi.Request(new SaveRows(new RowChange(PrivacySettings.Class) { Set =
-            new Fields { [nameof(PrivacySettings.hideRecord)] = true } }));
-        // Everybody may know how many matches a player has played.
-        Assert.Equal((0, 1), await Sees(stranger, Matches()));
-        Assert.Equal(0, await stranger.Request(new CountRows(Matches().Where("isWin", true))));
-        Assert.Equal((1, 1), await Sees(mimi, Matches()));
+        var matches = new ListMatches(user.Id);
+        var seen = (await stranger.Request(matches)).Single();
+        await mimi.Request(new SaveSettings(PrivacySettings.Class,
+            new Fields { [nameof(PrivacySettings.hideRecord)] = true }));
+        Assert.Empty(await stranger.Request(matches));
+        Assert.Null(await stranger.Request(new GetRow(MatchHistoryEntry.Class, seen.Id)));
+        Assert.Single(await mimi.Request(matches));
+        // Everybody may know how many matches a player has finished, and others have played in them, too.
+        await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = false });
+        Assert.Equal(1, await stranger.Request(new CountMatches(user.Id)));
         string ended = await server.Give("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });
-        // Others have played in this match, too.
-        Assert.Equal((1, 1), await Sees(stranger, new RowQuery(MatchHistoryDetails.Class).Where(RowQuery.Id, ended)));
-        Assert.Equal((0, 0), await Sees(stranger, new RowQuery(MatchHistoryDetails.Class).Where("userId", "")));
+        Assert.NotNull(await stranger.Request(new GetRow(MatchHistoryDetails.Class, ended)));
 
-        var home = new RowQuery(PetInfo.Class).Where("userId", user.Id);
-        int[] homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Request(new CountRows(home))));
-        Assert.Equal([1, 1, 0], homes);
-        var read = (await tom.Request(new FindRows(home))).Single();
+        var home = new GetPlayersRows(PetInfo.Class, user.Id);
+        var homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Request(home)));
+        Assert.Equal([1, 1, 0], homes.Select(static found => found.Length));
         // Friends can read the stories, but not the balance.
-        Assert.DoesNotContain(nameof(PetInfo.diamond), read.Fields.Keys);
+        Assert.DoesNotContain(nameof(PetInfo.diamond), homes[1].Single().Fields.Keys);
         var told = await Task.WhenAll(new[] { mimi, tom,
             stranger }.Select(who => who.Request(new FindPlayers(Id: user.Id))));
         Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
-        Assert.Equal(0,
-            await tom.Request(new CountRows(new RowQuery(HeirloomInventory.Class).Where("userId", user.Id))));
+        var account = (await mimi.Request(new GetPlayersRows(Account.Class, user.Id))).Single();
+        var shown = await tom.Request(new GetRow(Account.Class, account.Id));
+        Assert.Equal((true, false), (shown!.Fields.ContainsKey("userName"), shown.Fields.ContainsKey("coin")));
 
-        static async Task<(int, int)> Sees(Connection who, RowQuery search) =>
-            ((await who.Request(new FindRows(search))).Length, await who.Request(new CountRows(search)));
+        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["type"] = 0 });
+        Assert.NotNull(await mimi.Request(new GetRow(PlayerMail.Class, mail)));
+        Assert.Null(await tom.Request(new GetRow(PlayerMail.Class, mail)));
+        Assert.Empty(await tom.Request(new GetPlayersRows(HeirloomInventory.Class, user.Id)));
+        foreach (string hidden in (string[])[PlayerProfile.Class, "no such rows"])
+            await Assert.ThrowsAsync<CloudException>(() => tom.Request(new GetPlayersRows(hidden, user.Id)));
     }
 }

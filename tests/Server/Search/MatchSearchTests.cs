@@ -1,120 +1,80 @@
 using System.Net.NetworkInformation;
 using System.Net.Sockets;
 using Velmora.Sim;
+using Velmora.Tools;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Players search for matches on a server, in the same steps as their clients.</summary>
+/// <summary>Players search for matches on a server. They wait in their team rooms, as their clients do.</summary>
 public sealed class MatchSearchTests
 {
-    static readonly string Home = RoomProperties.NewName();
-
-    static string[] Ids(IEnumerable<TestRoomClient> cats) => [.. cats.Select(c => c.Id)];
-
     [Fact]
     public async Task Match_search_checks_suspension_credit_and_the_requirements_of_the_ladder()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        (MatchModeType, int, int, int, int, bool)[] tries =
+        (MatchModeType, int, int, int, int, string?)[] tries =
         [
-            (MatchModeType.Qualifying, 0, 79, 0, 0, false), (MatchModeType.Qualifying, 3, 80, 0, 0, true),
-            (MatchModeType.LadderMatching, 0, 100, 99, 6, false), (MatchModeType.LadderMatching, 0, 100, 100, 5, false),
-            (MatchModeType.LadderMatching, 0, 100, 100, 6, true)
+            (MatchModeType.Qualifying, 0, 79, 0, 0, SearchObstacles.HasLittleCredit),
+            (MatchModeType.Qualifying, 50, 80, 0, 0, SearchObstacles.IsSuspended),
+            (MatchModeType.Qualifying, 3, 80, 0, 0, null),
+            (MatchModeType.LadderMatching, 0, 100, 99, 6, SearchObstacles.IsNotReady),
+            (MatchModeType.LadderMatching, 0, 100, 100, 5, SearchObstacles.IsNotReady),
+            (MatchModeType.LadderMatching, 0, 100, 100, 6, null),
+            (MatchModeType.AIMatching, 50, 0, 0, 0, null)
         ];
-        foreach (var (i, (mode, seconds, credit, cash, heroes, isIn)) in tries.Index())
+        foreach (var (mode, seconds, credit, cash, heroes, obstacle) in tries)
         {
-            var search = new SeekRoom(new("eu", "", mimi.Id, 1), i + 1, JoinMethod.Match, Match: new((int)mode));
             await server.Give(user.Id,
                 (Account account) => (account.cash, account.unlockHero) =
                     (cash, Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true)));
             await server.Give(user.Id, Suspension.Class,
                 new() { ["endSuspensionTime"] = $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + seconds}" });
             await server.Give(user.Id, (Credit own) => own.creditScore = credit);
-            if (isIn) await mimi.Request(search);
-            else Assert.Equal((int)JoinFailure.InvalidOperation,
-                (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(search))).Code);
+            var alone = await TestTeam.Search(mode, mimi);
+            if (obstacle == null) await server.FindSearchRoom(mimi);
+            else
+            {
+                Assert.Null(await alone.FindMatch());
+                Assert.StartsWith($"{user.Id}/{obstacle}", (await alone.Poll()).RecentMessages.Single().Text);
+            }
+            await alone.Leave(mimi);
         }
-    }
-
-    /// <summary>Creates a team room whose leader has started a search.</summary>
-    static async Task<TestRoomClient[]> Begin(TestServer server, TestRoomClients clients, int count,
-        MatchModeType mode = MatchModeType.Matching)
-    {
-        var friends = await clients.Gather(count, _ => [server.Address]);
-        // The server must ignore these values, or a client could make others search.
-        var has = new Properties
-            { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode },
-                { RoomProperties.IsSearching, true },
-                { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] },
-                { RoomProperties.Invited, Ids(friends) } };
-        foreach (var client in friends)
-        {
-            client.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 1, EmptyRoomTtl = 60_000, Properties = has });
-            await clients.Until(() => client.Client.InRoom);
-        }
-        // Ignored, because this player isn't the leader.
-        friends[1].Room.SetProperties(new() { { RoomProperties.IsSearching, true } });
-        friends[0].Room.SetProperties(new() { { RoomProperties.IsSearching, true },
-            { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] } });
-        await clients.Until(() => friends.All(c => c.Room.Properties.Get(RoomProperties.IsSearching)));
-        Assert.All(friends, c => Assert.Equal((friends[0].Id, string.Join(' ', Ids(friends))),
-            (c.Room.Properties.Get(RoomProperties.SearchLeader),
-                string.Join(' ', c.Room.Properties.Get(RoomProperties.SearchingPlayers)))));
-        return friends;
-    }
-
-    static async Task Leave(TestRoomClients clients, TestRoomClient client)
-    {
-        client.Client.LeaveRoom();
-        await clients.Until(() => client.Client.State == RoomClientState.Master);
-    }
-
-    static async Task Search(TestRoomClients clients, TestRoomClient client)
-    {
-        await Leave(clients, client);
-        client.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
-        await clients.Until(() => client.Client.InRoom);
     }
 
     [Fact]
     public async Task Friends_play_on_one_side_and_no_client_can_interfere_with_their_search()
     {
         await using var server = await TestServer.Start();
-        await using var clients = new TestRoomClients();
-        var friends = await Begin(server, clients, 3);
-        var stranger = await clients.Enter("stranger", server.Address);
-        stranger.Connect();
-        await Search(clients, friends[0]);
-        string room = friends[0].Room.Name;
-        await clients.Until(() => stranger.Client.IsConnected);
-        stranger.Client.JoinRoom(room);
-        await clients.Until(() => clients.Log.Contains("stranger: can't join, GameClosed"));
-        stranger.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
-        await clients.Until(() => clients.Log.Contains("stranger: finds no room, GameClosed"));
-        await Search(clients, friends[1]);
-        friends[1].Client.LocalPlayer.SetProperties(new() { { PlayerProperties.SearchObstacle,
-            friends[0].Id + "/credit" } });
-        friends[1].Room.SetProperties(new() { { RoomProperties.HasStarted, true },
-            { RoomProperties.GetSideKey(friends[1].Id), 1 },
-            { RoomProperties.RedirectedPlayers, [friends[0].Id] } });
-        friends[1].Room.SetVisible(false);
-        friends[1].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
-        await clients.Until(() => friends[0].Room.FindPlayer(friends[1].Id)!.Properties.Int("n") == 1);
-        Assert.Empty(friends[0].Room.RecentMessages);
-        Assert.Equal((false, 0), (friends[0].Room.Properties.Get(RoomProperties.HasStarted),
-            friends[0].Room.Properties.Get(RoomProperties.RedirectedPlayers).Length));
-        await Leave(clients, friends[2]);
-        friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));  // the friends search for another mode
-        await clients.Until(() => clients.Log.Contains("cat2: finds no room, GameClosed"));
-        await Search(clients, friends[2]);
-        await clients.Until(() =>
-            friends.All(c => c.Room.Name == room && c.Room.Properties.Get(RoomProperties.HasStarted)));
-        Assert.All(friends, c => Assert.Equal(0, friends[0].Room.Properties.Get(RoomProperties.GetSideKey(c.Id))));
-
-        await Leave(clients, friends[2]);                                               // as after a long disconnection
-        friends[2].Client.JoinRoom(room);
-        await clients.Until(() => friends[2].Client.InRoom && friends[2].Room.Name == room);
+        var players = await Task.WhenAll(Enumerable.Range(0, 4).Select(_ => server.Enter()));
+        Connection leader = players[0].Item1, friend = players[1].Item1, stranger = players[3].Item1;
+        string[] ids = [.. players[..3].Select(static player => player.Item2.Id)];
+        var friends = await TestTeam.Gather(MatchModeType.Matching, leader, friend, players[2].Item1);
+        long asked = TestMatchRoom.Next();
+        async Task Write(Connection who, string room, Properties changes) =>
+            await who.Request(new UpdateRoom(Tricks.Guest(who), room, [new(++asked, changes)]));
+        // Ignored, because this player isn't the leader.
+        await Write(friend, friends.Room, new() { { RoomProperties.IsSearching, true } });
+        Assert.False((await friends.Poll()).Properties.Get(RoomProperties.IsSearching));
+        await Write(leader, friends.Room, new() { { RoomProperties.IsSearching, true },
+            { RoomProperties.SearchingPlayers, [ids[0], "somebody"] } });
+        Assert.Equal((ids[0], string.Join(' ', ids)), ((await friends.Poll()).Properties.Get(RoomProperties.SearchLeader),
+            string.Join(' ', (await friends.Poll()).Properties.Get(RoomProperties.SearchingPlayers))));
+        string search = await server.FindSearchRoom(leader);
+        foreach (var who in (Connection[])[stranger, friend])
+        {
+            var guest = new RoomClientIdentity("eu", "", default, 0);         // the client that a modified one could claim to be
+            Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() =>
+                who.Request(new SeekRoom(guest, 1, JoinMethod.Join, search)))).Code);
+            Assert.Equal(CloudError.Gone, (await Assert.ThrowsAsync<CloudException>(() =>
+                who.Request(new HearRooms(guest, search)))).Code);
+            await who.Request(new LeaveRoom(guest, search, KeepsSeat: false));
+        }
+        string match = (await friends.FindMatch())!;
+        Assert.Equal(search, match);
+        foreach (var (player, _) in players[..3]) await player.Request(new EnterMatch(Tricks.Guest(player), match));
+        var seats = (await server.GetOnlyRow<RunningMatch>()).Seats;
+        Assert.Equal(ids.Order(), seats.Where(seat => seat.Side == seats[0].Side).Select(static seat => seat.Player).Order());
     }
 
     /// <summary>Newcomers and their friends only play with bots, but nobody may climb the ranks that way.</summary>
@@ -123,23 +83,15 @@ public sealed class MatchSearchTests
         bool meets)
     {
         await using var server = await TestServer.Start();
-        await using var clients = new TestRoomClients();
-        var friends = await Begin(server, clients, 2, mode);
-        var stranger = await clients.Enter("stranger", server.Address);
-        foreach (var veteran in (TestRoomClient[])[friends[0], stranger])
-            await server.Give(veteran.Id, (MatchStatistics own) => own.matchData.totalField = 100);
-        stranger.Connect();
-        await clients.Until(() => stranger.Client.IsConnected);
-        foreach (var client in friends)
-        {
-            await Leave(clients, client);
-            client.Client.SearchMatch(new((int)mode, Home));
-            await clients.Until(() => client.Client.InRoom);
-        }
-        stranger.Client.SearchMatch(new((int)mode));
-        await clients.Until(() => stranger.Client.InRoom);
-        Assert.Equal(friends[0].Room.Name, friends[1].Room.Name);
-        Assert.Equal(meets, friends[0].Room.Name == stranger.Room.Name);
+        var ((veteran, user), (friend, _), (stranger, other)) =
+            (await server.Enter(), await server.Enter(), await server.Enter());
+        foreach (string id in (string[])[user.Id, other.Id])
+            await server.Give(id, (MatchStatistics own) => own.matchData.totalField = 100);
+        await TestTeam.Search(mode, veteran, friend);
+        string room = await server.FindSearchRoom(veteran);
+        await TestTeam.Search(mode, stranger);
+        Assert.Equal(room, await server.FindSearchRoom(friend));
+        Assert.Equal(meets, room == await server.FindSearchRoom(stranger));
     }
 
     [Fact]
@@ -159,8 +111,8 @@ public sealed class MatchSearchTests
             if (minutesAgo is { } minutes)
                 await server.Give(user.Id, (Suspension own) => (own.suspensionCount, own.endSuspensionTime) =
                     (1, $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) - 60 * minutes}"));
-            return (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match,
-                Match: new((int)mode)))).Name;
+            await TestTeam.Search(mode, player);
+            return await server.FindSearchRoom(player);
         }
 
         string honest = await Search(null);
@@ -181,17 +133,15 @@ public sealed class MatchSearchTests
         Searcher honest = new(MatchModeType.Matching, "", [], MatchLevel.MaxLevel, Played: 100, Rank: 5, LadderScore: 0,
             IsStreamer: false, IsTester: false);
         for (int i = 0; i < searching; i++)
-            await directory.UpdateRoom(new($"full {i}", $"full {i}", 1, IsClosed: false, IsVisible: false,
-                SearchSummary.From(honest), 1, [], "",
-                [new($"player {i}", default, 1, 1, IsAway: false)]));
+            await directory.UpdateRoom(new($"team {i}", $"team {i}", 1, IsClosed: false, IsVisible: false, Search: null,
+                1, [], "", [new($"player {i}", default, 1, 1, IsAway: false)], Pool: honest.Pool));
         string room = (await Search("Mimi", honest)).Room;
         var late = await Search("Tom", honest with { IsLowPriority = true });
-        Assert.Equal((meets, !meets), (late.Room == room, late.Searcher!.IsLowPriority));
+        Assert.Equal((meets, !meets), (late.Room == room, late.Team[0].Searcher.IsLowPriority));
         Assert.Equal(late.Room, (await Search("Luna", honest with { IsLowPriority = true })).Room);
 
-        Task<RoomRoute> Search(string accountId, Searcher searcher) =>
-            directory.FindRoom(accountId, new(new("eu", "", default, 1), 1, JoinMethod.Match,
-                Match: new((int)searcher.Mode)), searcher, []);
+        Task<SearchRoute> Search(string accountId, Searcher searcher) =>
+            directory.FindSearchRoom([new(accountId, searcher with { TeamRoom = accountId })], []);
     }
 
     /// <summary>
@@ -228,27 +178,29 @@ public sealed class MatchSearchTests
             return player;
         }
 
-        async Task<string> Search(Connection player) =>
-            (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match,
-                Match: new((int)mode)))).Name;
+        async Task<string> Search(Connection player)
+        {
+            await TestTeam.Search(mode, player);
+            return await server.FindSearchRoom(player);
+        }
     }
 
-    static async Task<TestRoomClient[]> GatherForLadder(TestServer server, TestRoomClients clients, int count = 6)
+    /// <summary>Signs in players who may play on the ladder, each with an IP address of their own.</summary>
+    static Task<Connection[]> GatherForLadder(TestServer server, int count) =>
+        Task.WhenAll(Enumerable.Range(1, count).Select(i => EnterLadder(server, (byte)i)));
+
+    static async Task<Connection> EnterLadder(TestServer server, byte network)
     {
-        var all = await clients.Gather(count, _ => [server.Address]);
-        foreach (var client in all) await MeetLadderRequirements(server, client);
-        return all;
-    }
-
-    static Task MeetLadderRequirements(TestServer server, TestRoomClient client) => server.Give(client.Id,
-        (Account account) => (account.cash, account.unlockHero) = (100,
+        var player = server.Connect(from: new([10, 1, 1, network]));
+        await player.SignIn(DeviceKey.Create(), isNew: true);
+        await player.Request(new ComeIn());
+        await server.Give(player.SignedIn!.User.Id, (Account account) => (account.cash, account.unlockHero) = (100,
             "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
-
-    static async Task SearchLadder(TestRoomClients clients, TestRoomClient client)
-    {
-        client.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
-        await clients.Until(() => client.Client.InRoom);
+        return player;
     }
+
+    static Task<TestTeam[]> SearchLadder(Connection[] players) =>
+        Task.WhenAll(players.Select(static player => TestTeam.Search(MatchModeType.LadderMatching, player)));
 
     /// <summary>
     /// The others wait for the player, who is suspended after missing the match. Otherwise they would play three
@@ -258,142 +210,140 @@ public sealed class MatchSearchTests
     public async Task Player_who_leaves_at_match_start_keeps_the_seat_and_cannot_search_for_another_match()
     {
         await using var server = await TestServer.Start();
-        await using var clients = new TestRoomClients();
-        var all = await GatherForLadder(server, clients);
-        foreach (var client in all) await SearchLadder(clients, client);
-        await clients.Until(() => all.All(c => c.Room.Properties.Get(RoomProperties.HasStarted)));
-        string room = all[0].Room.Name;
-        await Leave(clients, all[^1]);
-        var again = all[^1].Connection.Request(new SeekRoom(all[^1].Client.Guest!, 1000, JoinMethod.Match,
-            Match: new((int)MatchModeType.Matching)));
-        var (stranger, _) = await server.Enter();
-        foreach (var (who, told) in ((Connection, string)[])[(all[^1].Connection, room), (stranger, "")])
-            Assert.Equal(told, (await who.Request(new FindInRooms(new("eu", "", who.Id, 1), [all[0].Id])))[0].Room);
-        var tickets = await Task.WhenAll(all.Select(c => c.Connection.Request(new EnterMatch(c.Client.Guest!, room))));
+        var all = await GatherForLadder(server, 6);
+        var teams = await SearchLadder(all);
+        string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
+        string match = Assert.Single(matches.Distinct())!;
+        // The client has sent this before it knew that the match had started.
+        Assert.Equal(match, await teams[^1].Leave(all[^1]));
+        Assert.Equal("", await teams[^1].Leave(all[^1], match));
+        var again = (await TestTeam.Search(MatchModeType.AIMatching, all[^1])).FindMatch();
+        var tickets = await Task.WhenAll(all.Select(c => c.Request(new EnterMatch(Tricks.Guest(c), match))));
         Assert.Equal((true, false), (tickets.Select(static t => t.Slot).Order().SequenceEqual(Enumerable.Range(0, 6)),
             again.IsCompleted));
-        string[] match = await server.Sql<string>("select id from record where class = '_Match'");
-        await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
-        Assert.True((await again).IsNew);
-    }
-
-    /// <summary>The sixth player fills the room, and its match starts at once.</summary>
-    [Theory, InlineData(nameof(SeekRoom), false), InlineData(nameof(SeekRoom), true), InlineData(nameof(LeaveRoom),
-        false)]
-    public async Task Player_enters_the_match_even_if_a_response_was_lost_when_it_started(string lost, bool reconnects)
-    {
-        await using var server = await TestServer.Start();
-        await using var clients = new TestRoomClients();
-        bool isLosing = true;
-        var others = await GatherForLadder(server, clients, 5);
-        var sixth = await clients.Enter("sixth", DeviceKey.Create(), new(server.Address)
-        {
-            RequestTimeout = reconnects ? TimeSpan.FromSeconds(3) : Wait.Timeout,
-            Interceptor = async (asked, send) =>
-            {
-                var response = await send();
-                if (!isLosing || asked.Name != lost) return response;
-                isLosing = reconnects;
-                throw new IOException("the response is lost");
-            }
-        });
-        await MeetLadderRequirements(server, sixth);
-        foreach (var client in others) await SearchLadder(clients, client);
-        await Search();
-        if (reconnects)
-        {
-            await clients.Until(() => sixth.Client.State == RoomClientState.Disconnected);
-            isLosing = false;
-            await Search();
-        }
-        await clients.Until(() => sixth.Client.InRoom || !sixth.Client.IsConnected);
-        Assert.Equal(others[0].Room.Name, sixth.Client.CurrentRoom?.Name);
-        await Leave(clients, sixth);
-        Assert.True(sixth.Client.IsAwaitedInMatch);
-
-        async Task Search()
-        {
-            await clients.Until(() =>
-            {
-                // On a busy machine, the connection may time out.
-                if (sixth.Client.State == RoomClientState.Disconnected) sixth.Connect();
-                return sixth.Client.IsConnected;
-            });
-            sixth.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
-        }
+        string[] ids = await server.Sql<string>("select id from record where class = '_Match'");
+        await server.Change<RunningMatch>(ids.Single(), static match => match with { IsDecided = true });
+        Assert.NotNull(await again);
     }
 
     /// <summary>
-    /// The first three players are briefly away when the others arrive, so the others create a second room.
+    /// Five players wait. One of them cancels while the sixth arrives, each time a little later, until the match has
+    /// started by then.
+    /// </summary>
+    [Fact]
+    public async Task Search_that_is_cancelled_as_its_match_starts_ends_or_leads_into_the_match()
+    {
+        await using var server = await TestServer.Start();
+        var waiting = new Queue<(Connection Player, TestTeam Team)>();
+        var players = await GatherForLadder(server, 6);
+        foreach (var player in players[1..]) waiting.Enqueue((player, (await SearchLadder([player]))[0]));
+        foreach (var player in players[1..]) await server.FindSearchRoom(player);
+        var (cancels, match, cancelled) = (players[0], "", 0);
+        for (int delay = 0; match == ""; delay += 100, cancelled++)
+        {
+            Assert.InRange(delay, 0, 5000);
+            waiting.Enqueue((cancels, (await SearchLadder([cancels]))[0]));
+            await Task.Delay(delay);                            // clock: the server seats the player within a second
+            (cancels, var team) = waiting.Dequeue();
+            match = await team.Leave(cancels);
+        }
+        Assert.All(await Task.WhenAll(waiting.Select(static one => one.Team.FindMatch())),
+            found => Assert.Equal(match, found));
+        Assert.True(cancelled > 1, "nobody has cancelled in time");
+    }
+
+    /// <summary>The sixth player fills the room, and its match starts at once.</summary>
+    [Theory, InlineData(nameof(SeekRoom)), InlineData(nameof(UpdateRoom)), InlineData(nameof(LeaveRoom))]
+    public async Task Player_enters_the_match_even_if_responses_are_lost(string lost)
+    {
+        await using var server = await TestServer.Start();
+        var others = await GatherForLadder(server, 5);
+        var seen = new HashSet<string>();
+        var sixth = new Connection(server.Address)
+        {
+            RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
+            ForwardedFor = new([10, 1, 1, 6]),
+            Interceptor = async (asked, send) =>
+            {
+                var response = await send();
+                bool isLost = asked.Name == lost && seen.Add(lost);
+                return isLost ? throw new IOException("the response is lost") : response;
+            }
+        };
+        await sixth.SignIn(DeviceKey.Create(), isNew: true);
+        await sixth.Request(new ComeIn());
+        await server.Give(sixth.SignedIn!.User.Id, (Account account) => (account.cash, account.unlockHero) = (100,
+            "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        var teams = await SearchLadder([.. others, sixth]);
+        string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
+        string match = Assert.Single(matches.Distinct())!;
+        Assert.Equal(match, await teams[^1].Leave(sixth));
+        Assert.Equal(lost, Assert.Single(seen));
+        await sixth.DisposeAsync();
+    }
+
+    /// <summary>
+    /// Four players share an IP address, so the fourth needs another room, until one of the others goes home.
     /// </summary>
     [Fact]
     public async Task Players_in_two_half_full_ladder_rooms_get_into_one_match()
     {
         await using var server = await TestServer.Start();
-        await using var clients = new TestRoomClients();
-        var all = await GatherForLadder(server, clients);
-        Task Search(TestRoomClient client) => SearchLadder(clients, client);
-        var first = all[..3];
-        foreach (var client in first) await Search(client);
-        string room = first[0].Room.Name;
-        foreach (var client in first) client.Client.LeaveRoom(comesBack: true);
-        await clients.Until(() => first.All(c => c.Client.State == RoomClientState.Master));
-        foreach (var client in all[3..]) await Search(client);
-        foreach (var client in first) client.Client.RejoinRoom(room);
-        await clients.Until(() => all.All(c => c.Client.InRoom));
-        Assert.Equal(2, all.Select(c => c.Room.Name).Distinct().Count());
-        var later = all.Where(c => c.Room.Name != room).ToArray();
-        await clients.Until(() =>
-            later.All(c => c.Room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(c.Id)));
-        foreach (var client in later)
-        {
-            await Leave(clients, client);
-            await Search(client);
-        }
-        await clients.Until(() =>
-            all.All(c => c.Room.Name == room && c.Room.Properties.Get(RoomProperties.HasStarted)));
+        var neighbours = await Task.WhenAll(Enumerable.Range(0, 4).Select(_ => EnterLadder(server, 1)));
+        var first = await SearchLadder(neighbours[..3]);
+        string room = await server.FindSearchRoom(neighbours[0]);
+        var fourth = (await SearchLadder(neighbours[3..]))[0];
+        Assert.NotEqual(room, await server.FindSearchRoom(neighbours[3]));
+        Assert.Equal("", await first[0].Leave(neighbours[0]));
+        var others = await GatherForLadder(server, 4);
+        var all = (TestTeam[])[.. first[1..], fourth, .. await SearchLadder(others[1..])];
+        Assert.Single((await Task.WhenAll(all.Select(static team => team.FindMatch()))).Distinct());
     }
 
+    /// <summary>Otherwise the friend would have a seat in two matches.</summary>
     [Fact]
-    public async Task Suspended_player_can_only_search_for_matches_against_bots()
+    public async Task Leader_can_search_again_when_no_friend_is_still_in_the_last_match()
     {
         await using var server = await TestServer.Start();
-        await using var clients = new TestRoomClients();
-        var late = (await clients.Gather(1, _ => [server.Address]))[0];
-        await server.Give(late.Id, (Suspension own) =>
-            (own.endSuspensionTime, own.suspensionCount) =
-                ($"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + 3600}", 31));
-        late.Client.SearchMatch(new((int)MatchModeType.Matching));
-        await clients.Until(() => clients.Log.Contains("cat0: finds no room, InvalidOperation"));
-        late.Client.SearchMatch(new((int)MatchModeType.AIMatching));
-        await clients.Until(() => late.Client.InRoom);
+        var ((leader, _), (friend, user)) = (await server.Enter(), await server.Enter());
+        var friends = await TestTeam.Search(MatchModeType.Matching, leader, friend);
+        string first = (await friends.FindMatch())!;
+        await leader.Request(new EnterMatch(Tricks.Guest(leader), first));
+        await server.Change<RunningMatch>((await server.Sql<string>("select id from record where class = '_Match'")).Single(),
+            static match => match with { IsDecided = true });
+        await friends.ReturnFrom(first, leader);
+        await friends.StartSearch();
+        Assert.Equal((first, user.Id), ((await friends.FindMatch())!,
+            (await friends.Poll()).Properties.Get(RoomProperties.SearchingPlayers).Single()));
+        await friends.ReturnFrom(first, friend);
+        await friends.StartSearch();
+        Assert.NotEqual(first, await friends.FindMatch());
     }
 
-    public enum SearchLeft { DuringSearch, OnTheWayToSearch, AtMatchStart, AfterClosingClient }
-
-    [Theory, InlineData(SearchLeft.DuringSearch), InlineData(SearchLeft.OnTheWayToSearch),
-        InlineData(SearchLeft.AtMatchStart),
-        InlineData(SearchLeft.AfterClosingClient)]
-    public async Task Search_ends_for_all_friends_when_one_of_them_stops_it(SearchLeft how)
+    [Theory, InlineData("cancels"), InlineData("goes home"), InlineData("closes the client")]
+    public async Task Search_ends_for_all_friends_when_one_of_them_stops_it(string how)
     {
-        await using var server = await TestServer.Start();
-        await using var clients = new TestRoomClients();
-        var friends = await Begin(server, clients, 2);
-        var (stays, stops) = (friends[0], friends[1]);
-        long number = stays.Room.Properties.Get(RoomProperties.SearchNumber);
-        await Search(clients, stays);
-        if (how == SearchLeft.DuringSearch) await Search(clients, stops);
-        if (how == SearchLeft.OnTheWayToSearch)
-            stops.Room.SetProperties(new() { { RoomProperties.IsSearching, false },
-                { RoomProperties.SearchNumber, number } });
-        else stops.Client.LeaveRoom(comesBack: how == SearchLeft.AfterClosingClient,
-            goesHome: how == SearchLeft.AtMatchStart);
-        await clients.Until(() => stays.Room.Properties.Get(RoomProperties.SearchLeavers).Contains(stops.Id));
-        await Leave(clients, stays);
-        stays.Client.JoinRoom(Home);
-        await clients.Until(() => stays.Client.InRoom && !stays.Room.Properties.Get(RoomProperties.IsSearching));
-        await Leave(clients, stays);
-        stays.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
-        await clients.Until(() => clients.Log.Contains(stays.Name + ": finds no room, GameClosed"));
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        var ((stays, _), (stops, user)) = (await server.Enter(), await server.Enter());
+        await server.Give(stays.SignedIn!.User.Id, (MatchStatistics own) => own.matchData.totalField = 100);
+        await server.Give(user.Id, (MatchStatistics own) => own.matchData.totalField = 100);
+        var friends = await TestTeam.Search(MatchModeType.Matching, stays, stops);
+        await server.FindSearchRoom(stops);
+        long number = (await friends.Poll()).Properties.Get(RoomProperties.SearchNumber);
+        var guest = Tricks.Guest(stops);
+        if (how == "cancels")
+            await stops.Request(new UpdateRoom(guest, friends.Room, [new(TestMatchRoom.Next(),
+                new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } })]));
+        else await friends.Leave(stops, keepsSeat: how == "closes the client");
+        if (how == "closes the client") clock.Passed = TimeSpan.FromSeconds(61);
+        RoomState? room = null;
+        await Wait.Until(async () =>
+        {
+            room = (await stays.Request(new HearRooms(Tricks.Guest(stays), friends.Room))).Room!;
+            return !room.Properties.Get(RoomProperties.IsSearching);
+        }, what: "the search has ended");
+        Assert.Equal(("", $"{user.Id}/{SearchObstacles.HasLeft}"), (room!.Properties.Get(RoomProperties.Match),
+            room.RecentMessages[^1].Text));
     }
 }

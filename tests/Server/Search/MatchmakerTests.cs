@@ -13,14 +13,13 @@ public sealed class MatchmakerTests
     {
         var (counter, own) = (new SearcherCounter(), Alone());
         RoomSummary Room(int number, Searcher? searcher, params string[] players) =>
-            new($"{number}", $"{number}", 1, false, true,
-            searcher == null ? null : SearchSummary.From(searcher), 10, [], "",
-            [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))]);
+            new($"{number}", $"{number}", 1, false, true, Search: null, 10, [], "",
+            [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))],
+            Pool: searcher?.Pool);
         RoomSummary[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")),
             .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
             Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"),
-            Room(12, own with { IsLowPriority = true }, "d"),
-            Room(13, own with { Played = 0 }, "new")];
+            Room(12, own with { IsLowPriority = true }, "d"), Room(13, null, "new")];
         foreach (var room in all) counter.Count(room, isNow: true);
         Assert.Equal((3, 1, 6), (counter.CountSearching(own.Pool),
             counter.CountSearching(new(MatchModeType.Qualifying, false)), counter.PlayerCount));
@@ -38,12 +37,18 @@ public sealed class MatchmakerTests
         static readonly QuickMatchConfig shipped = QuickMatchConfig.Read(DataFolder.Find());
         readonly QuickStart quick = new(shipped, new(1));
         readonly HashSet<string> silent = [];
+        readonly Dictionary<string, string> addresses;
 
-        public SimulatedRoom(Searcher first) => State = new()
+        /// <param name="addresses">IP addresses, by player</param>
+        public SimulatedRoom(Searcher first, Dictionary<string, string>? addresses = null)
         {
-            Name = "search", Rules = "", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 },
-            IsVisible = !first.PlaysBotsOnly, Search = Matchmaker.For(first, new(1))
-        };
+            this.addresses = addresses ?? [];
+            State = new()
+            {
+                Name = "search", Rules = "", Options = new(MatchMode.Of(first.Mode).Seats),
+                IsVisible = !first.PlaysBotsOnly, Search = Matchmaker.For(first, new(1))
+            };
+        }
 
         public ServerRoom State { get; }
 
@@ -53,32 +58,24 @@ public sealed class MatchmakerTests
         long Now => 1_000_000 + Second * 1000L;
         public bool HasStarted => State.Properties.Get(RoomProperties.HasStarted);
         public string[] Players => [.. State.Members.Select(m => m.User)];
-        public string[] Redirected => State.Properties.Get(RoomProperties.RedirectedPlayers);
 
-        /// <returns>false if the room refuses the player</returns>
-        public bool Come(string user, Searcher searcher)
+        /// <summary>Seats a team, its leader first.</summary>
+        /// <returns>false if the room refuses it</returns>
+        public bool Come(Searcher searcher, params string[] team)
         {
-            var member = State.Find(user);
-            if (member == null && (!State.HasSeats(user, searcher.Friends)
-                || State.Members.Count > 0 && !State.Search!.MayEnter(State, user, searcher, SearcherCount)))
-                return false;
-            member ??= new() { User = user, SeatedAt = Now };
-            member.Searcher = searcher;
-            member.RecordContact(Now);
-            State.AddMember(member);
-            State.AddFriends(member, Now);
-            return true;
+            State.Search!.Seat(State, [.. team.Select(player => new SearchingPlayer(player, searcher with
+            {
+                TeamRoom = team[0], Friends = [.. team.Where(other => other != player)],
+                IpAddress = addresses.GetValueOrDefault(player, "")
+            }))], Now, Now, SearcherCount);
+            return team.All(player => State.Find(player) != null);
         }
 
         public void Silence(string user) => silent.Add(user);
-        public void Return(string user)
-        {
-            silent.Remove(user);
-            if (State.Find(user) is not { AwaySince: > 0 } back) return;
-            back.RecordContact(Now);
-            State.AddMember(back);
-        }
-        public void Leave(string user) => State.Remove(State.Find(user)!, Now);
+        public void Return(string user) => silent.Remove(user);
+
+        /// <returns>false if the match has started</returns>
+        public bool Leave(string user) => State.Search!.Remove(State, State.Find(user)!.Searcher!.TeamRoom, Now);
 
         /// <summary>Lets time pass until the condition is true, and returns how many seconds that took.</summary>
         public int Until(Func<bool> condition, int max = 300)
@@ -89,8 +86,7 @@ public sealed class MatchmakerTests
                 Assert.True(Second - start < max, $"still waiting after {max} s with {string.Join(' ', Players)}");
                 Second++;
                 foreach (var member in State.Members)
-                    if (member.AwaySince == 0 && !silent.Contains(member.User)) member.RecordContact(Now);
-                State.RemoveSilentMembers(Now);
+                    if (!silent.Contains(member.User)) member.RecordContact(Now);
                 State.Search!.Update(State, Now, SearcherCount, quick);
             }
             return Second - start;
@@ -101,8 +97,6 @@ public sealed class MatchmakerTests
 
     static Searcher Alone(MatchModeType mode = MatchModeType.Matching, int level = 1, int played = Experienced) =>
         new(mode, "", [], level, played, 5, 0, false, false);
-    static Searcher WithFriends(string home, params string[] friends) =>
-        Alone() with { TeamRoom = home, Friends = friends };
 
     [Theory]
     [InlineData(MatchModeType.Practice, 1, 1, 0, 1)]
@@ -117,7 +111,7 @@ public sealed class MatchmakerTests
         int max)
     {
         var room = new SimulatedRoom(Alone(mode, level));
-        for (int i = 0; i < players; i++) Assert.True(room.Come("cat" + i, Alone(mode, level)));
+        for (int i = 0; i < players; i++) Assert.True(room.Come(Alone(mode, level), "cat" + i));
         Assert.InRange(room.Until(() => room.HasStarted), min, max);
     }
 
@@ -136,15 +130,12 @@ public sealed class MatchmakerTests
             foreach (var (i, size) in groups.Index())
             {
                 string[] group = [.. Enumerable.Range(0, size).Select(n => $"{i}.{n}")];
-                Searcher Of(string one) =>
-                    Alone(mode, MatchLevel.MaxLevel) with { TeamRoom = size == 1 ? "" : "room" + i,
-                        Friends = [.. group.Where(other => other != one)] };
-                if (rooms.Find(room => !room.HasStarted && room.Come(group[0], Of(group[0]))) is not { } found)
+                var searcher = Alone(mode, MatchLevel.MaxLevel);
+                if (!rooms.Exists(room => !room.HasStarted && room.Come(searcher, group)))
                 {
-                    rooms.Add(found = new(Of(group[0])) { SearcherCount = groups.Sum() });
-                    found.Come(group[0], Of(group[0]));
+                    rooms.Add(new(searcher with { Friends = group[1..] }) { SearcherCount = groups.Sum() });
+                    Assert.True(rooms[^1].Come(searcher, group));
                 }
-                foreach (string friend in group[1..]) Assert.True(found.Come(friend, Of(friend)));
                 foreach (var room in rooms)
                     for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;)
                         room.Until(() => room.HasStarted || room.Second >= end);
@@ -157,16 +148,16 @@ public sealed class MatchmakerTests
     public void Newcomers_match_starts_at_once_but_a_ladder_match_waits_for_six_players()
     {
         var room = new SimulatedRoom(Alone(played: 0));
-        room.Come("new", Alone(played: 0));
+        room.Come(Alone(played: 0), "new");
         Assert.False(room.State.IsVisible);
         room.Until(() => room.HasStarted, max: 1);
         // In a crowd, but nobody else may join.
-        var friends = new SimulatedRoom(WithFriends("home", "b") with { NewFriends = 1 });
-        Assert.True(friends.Come("a", WithFriends("home", "b") with { NewFriends = 1 })
-            && friends.Come("b", WithFriends("home", "a") with { Played = 0 }));
+        var mixed = Alone() with { NewFriends = 1 };
+        var friends = new SimulatedRoom(mixed with { Friends = ["b"] });
+        Assert.True(friends.Come(mixed, "a", "b"));
         friends.Until(() => friends.HasStarted, max: 61);
         var ladder = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) ladder.Come("cat" + i, Alone(MatchModeType.LadderMatching));
+        for (int i = 0; i < 5; i++) ladder.Come(Alone(MatchModeType.LadderMatching), "cat" + i);
         ladder.Until(() => ladder.Second == 600, max: 600);
         Assert.False(ladder.HasStarted);
     }
@@ -175,45 +166,32 @@ public sealed class MatchmakerTests
     [Fact]
     public void Match_waits_ten_seconds_for_an_absent_player_and_then_starts_without_the_friends()
     {
-        var room = new SimulatedRoom(WithFriends("home", "e"));
-        Assert.True(room.Come("d", WithFriends("home", "e")) && room.Come("e", WithFriends("home", "d")));
-        Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.Come(cat, Alone())));
+        var room = new SimulatedRoom(Alone() with { Friends = ["e"] });
+        Assert.True(room.Come(Alone(), "d", "e"));
+        Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.Come(Alone(), cat)));
         room.Silence("e");
-        room.Until(() => room.State.Members.Count == 5
-            && !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
-        Assert.True(room.Come("f", Alone()));                                      // six players: the match could start
-        Assert.InRange(room.Until(() => room.Redirected.Length > 0), 10, 12);
-        Assert.Equal(["d", "e"], room.Redirected.Order());
+        room.Until(() => !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
+        Assert.True(room.Come(Alone(), "f"));                                      // six players: the match could start
+        Assert.InRange(room.Until(() => room.Players.Length < 6), 10, 12);
+        Assert.Equal(["a", "b", "c", "f"], room.Players);
         room.Until(() => room.HasStarted);
-        Assert.Equal([false, false], new[] { "d", "e" }.Select(cat => room.SideOf(cat) >= 0));
     }
 
+    /// <summary>The team room tells its players when it has no seats any more, or when the match has started.</summary>
     [Fact]
-    public void Search_of_friends_ends_when_one_of_them_is_away_for_a_minute()
+    public void Team_can_leave_the_search_until_its_match_has_started()
     {
-        var room = new SimulatedRoom(WithFriends("home", "b"));
-        room.Come("a", WithFriends("home", "b"));
-        Assert.InRange(room.Until(() => room.State.Properties.Get(RoomProperties.SearchLeavers).Contains("b")), 60, 62);
-        Assert.Equal([("home", "b")], room.State.StoppedSearches);
-        Assert.False(room.HasStarted);
-    }
-
-    /// <summary>A stranger has kept the room open since one of the friends stopped the first search.</summary>
-    [Fact]
-    public void Second_search_of_friends_isnt_affected_by_the_one_that_they_stopped()
-    {
-        var room = new SimulatedRoom(WithFriends("home", "b"));
-        Searcher a = WithFriends("home", "b"), b = WithFriends("home", "a");
-        Assert.True(room.Come("a", a) && room.Come("b", b) && room.Come("stranger", Alone()));
-        room.Leave("b");
-        Assert.True(room.Come("b", b));                // the friend's client doesn't know yet that the search has ended
-        Assert.Equal(["stranger", "b", "a"], room.Players);                        // the friend has a reserved seat
-        Assert.Empty(room.State.Properties.Get(RoomProperties.SearchLeavers));
-        Assert.True(room.Come("a", a));
-        Assert.All((string[])["c", "d", "e"], cat => Assert.True(room.Come(cat, Alone())));
+        var (room, own) = (new SimulatedRoom(Alone(level: 4)), Alone(level: 4));
+        Assert.True(room.Come(own, "a", "b") && room.Come(own, "c"));
+        Assert.True(room.Leave("b"));
+        Assert.Equal(["c"], room.Players);
+        Assert.Null(room.State.Search!.GetStatus(room.State, "a"));
+        Assert.True(room.Come(own, "a", "b"));
+        Assert.All((string[])["d", "e", "f"], cat => Assert.True(room.Come(own, cat)));
         room.Until(() => room.HasStarted, max: 1);
-        Assert.Equal(room.SideOf("a"), room.SideOf("b"));
-        Assert.Equal([("home", "b")], room.State.StoppedSearches);                 // nobody has ended the second search
+        Assert.False(room.Leave("b"));
+        Assert.Equal((true, room.SideOf("a")), (room.State.Search!.GetStatus(room.State, "a")!.HasStarted,
+            room.SideOf("b")));
     }
 
     /// <summary>Otherwise the player would wait alone in another room, and the others for a sixth one.</summary>
@@ -221,14 +199,13 @@ public sealed class MatchmakerTests
     public void Player_who_was_away_can_return_to_a_ladder_room_that_still_waits()
     {
         var (room, own) = (new SimulatedRoom(Alone(MatchModeType.LadderMatching)), Alone(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) room.Come("cat" + i, own);
+        for (int i = 0; i < 5; i++) room.Come(own, "cat" + i);
         room.Silence("cat0");
         room.Until(() => room.Second == 8);
-        room.Come("cat5", own);
-        room.Until(() => room.Redirected.Contains("cat0"));
-        room.Leave("cat0");
+        room.Come(own, "cat5");
+        room.Until(() => !room.Players.Contains("cat0"));
         room.Return("cat0");
-        Assert.True(room.Come("cat0", own));
+        Assert.True(room.Come(own, "cat0"));
         room.Until(() => room.HasStarted, max: 1);
     }
 
@@ -247,16 +224,11 @@ public sealed class MatchmakerTests
             {
                 string[] group = [.. Enumerable.Range(0, mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4))
                     .Select(n => $"{turn}.{n}")];
-                Searcher Of(string one) => Alone(mode, level: 4) with
-                    { TeamRoom = group.Length == 1 ? "" : "room" + turn,
-                        Friends = [.. group.Where(other => other != one)], IpAddress = addresses[one] };
+                var searcher = Alone(mode, level: 4);
                 foreach (string one in group) addresses[one] = $"house{random.Next(1 + i % 8)}";
-                if (rooms.Find(room => !room.HasStarted && room.Come(group[0], Of(group[0]))) is not { } found)
-                {
-                    rooms.Add(found = new(Of(group[0])));
-                    Assert.True(found.Come(group[0], Of(group[0])));
-                }
-                foreach (string friend in group[1..]) found.Come(friend, Of(friend));
+                if (rooms.Exists(room => !room.HasStarted && room.Come(searcher, group))) continue;
+                rooms.Add(new(searcher with { Friends = group[1..] }, addresses));
+                Assert.True(rooms[^1].Come(searcher, group));
             }
             foreach (var room in rooms)
             {
@@ -274,11 +246,12 @@ public sealed class MatchmakerTests
         Assert.True(begun > 500, $"only {begun} matches have started");
     }
 
-    /// <summary>At random, players arrive, leave, fall silent or never come.</summary>
+    /// <summary>At random, teams arrive and leave, and players fall silent.</summary>
     [Fact]
     public void Match_never_separates_friends_or_has_too_many_players_on_a_side()
     {
         var random = new Random(11);
+        int begun = 0;
         for (int i = 0; i < 3000; i++)
         {
             var mode = random.Next(3) == 0 ? MatchModeType.Qualifying : MatchModeType.Matching;
@@ -287,28 +260,28 @@ public sealed class MatchmakerTests
             for (int turn = 0; turn < 40 && room is not { HasStarted: true }; turn++)
             {
                 string[] group = [.. Enumerable.Range(0, random.Next(1, 4)).Select(n => $"{turn}.{n}")];
-                Searcher Of(string one) =>
-                    Alone(mode, level: random.Next(1, 5)) with { TeamRoom = group.Length == 1 ? "" : "room" + turn,
-                        Friends = [.. group.Where(other => other != one)] };
-                room ??= new(Of(group[0]));
-                int come = random.Next(4) == 0 ? group.Length - 1 : group.Length;
-                bool isIn = group[..come].Count(one => room.Come(one, Of(one))) > 0;
-                if (isIn) groups.Add(group);
-                if (room.State.Members.Count == 0) break;
+                var searcher = Alone(mode, level: random.Next(1, 5));
+                room ??= new(searcher with { Friends = group[1..] });
+                if (room.Come(searcher, group)) groups.Add(group);
+                if (room.Players.Length == 0) break;
                 string any = room.Players[random.Next(room.Players.Length)];
-                switch (random.Next(5)) { case 0: room.Leave(any); break; case 1: room.Silence(any); break; case 2: room.Return(any); break; }
-                if (room.State.Members.Count == 0) break;
+                switch (random.Next(5))
+                {
+                    case 0: room.Leave(any); break;
+                    case 1: room.Silence(any); break;
+                    case 2: room.Return(any); break;
+                }
+                if (room.Players.Length == 0) break;
                 int until = room.Second + random.Next(15);
                 room.Until(() => room.HasStarted || room.Second >= until);
             }
             if (room is not { HasStarted: true }) continue;
+            begun++;
             string[] seated = [.. groups.SelectMany(static g => g).Where(one => room.SideOf(one) >= 0)];
             Assert.InRange(seated.Count(one => room.SideOf(one) == 0), 1, 3);
             Assert.InRange(seated.Count(one => room.SideOf(one) == 1), 0, 3);
-            Assert.All(groups, group =>
-                Assert.True(group.Select(one => room.SideOf(one)).Distinct().Count() == 1
-                    || group.Any(one => room.State.Properties.Get(RoomProperties.SearchLeavers).Contains(one)),
-                    string.Join(' ', group.Select(one => $"{one}:{room.SideOf(one)}"))));
+            Assert.All(groups, group => Assert.Single(group.DistinctBy(room.SideOf)));
         }
+        Assert.True(begun > 1000, $"only {begun} matches have started");
     }
 }

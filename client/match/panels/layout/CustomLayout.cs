@@ -1,15 +1,15 @@
 namespace Velmora.Client.Match;
 
 /// <summary>The editor in which players move, resize and fade the controls, and their saved layout.</summary>
-public sealed class CustomLayout() : Panel("layout", "customLayout", opens: static _ => { },
-    closes: static sounds => sounds.PlayBackReturnSound())
+public sealed class CustomLayout()
+    : Panel("layout", "customLayout", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
     const float Smallest = .5f, Largest = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
 
     // Hidden while the editor is open, so that only the controls are in sight.
-    static readonly string[] covered = ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2",
-        "PracticeSettingView"];
+    static readonly string[] covered =
+        ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2", "PracticeSettingView"];
 
     readonly List<Node> hidden = [];
     Node[] shownOnlyHere = [];
@@ -55,10 +55,15 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     {
         body.Touched += MoveAside;
         Node.Insert(0, shade);
-        Node.Add(circleHighlight).Pivot = new(.5f);
-        (slider, slider2) = (new(size, Smallest, Largest, step: SizeStep), new(opacity));
+        Node.Add(circleHighlight);
+        circleHighlight.Pivot = new(.5f);
+        slider = new(size, Smallest, Largest, step: SizeStep);
         slider.Changed += Resize;
-        slider2.Changed += alpha => { if (currentSelection?.Group is { } group) group.Alpha = alpha; };
+        slider2 = new(opacity);
+        slider2.Changed += alpha =>
+        {
+            if (currentSelection?.Group is { } group) group.Alpha = alpha;
+        };
         determine.Clicked += DetermineCustomLayout;
         cancel.Clicked += Close;
         CloseButton = cancel;
@@ -69,7 +74,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     async void LoadFromAccount()
     {
-        if (!await LoginManager.WaitForPlayer(this) || UserManager.Instance.ObjectId == "") return;
+        bool isLoaded = await LoginManager.WaitForPlayer(this);
+        if (!isLoaded || UserManager.Instance.ObjectId == "") return;
         store.SignIn();
         if (!isCustomLayout) Load();
     }
@@ -81,9 +87,10 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     void Load()
     {
         var reach = Window * 2 / 3;
-        if (controls.Read(store.Read(LayoutStore.Current))?.Controls[0].Place is { } first
-            && (Math.Abs(first.X) > reach.X || Math.Abs(first.Y) > reach.Y))
-            store.Save(LayoutStore.Current, store.Read(LayoutStore.Factory)!);
+        var saved = controls.Read(store.Read(LayoutStore.Current));
+        bool isOutside = saved?.Controls[0].Place is { } first
+            && (Math.Abs(first.X) > reach.X || Math.Abs(first.Y) > reach.Y);
+        if (isOutside) store.Save(LayoutStore.Current, store.Read(LayoutStore.Factory)!);
         SetPos(store.Read(LayoutStore.Current));
     }
 
@@ -119,7 +126,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     {
         if (!IsOpen) return;
         base.Close();
-        SetPos(store.Read(store.Has(LayoutStore.Current) ? LayoutStore.Current : LayoutStore.Factory));
+        string saved = store.Has(LayoutStore.Current) ? LayoutStore.Current : LayoutStore.Factory;
+        SetPos(store.Read(saved));
         SetOpen(false);
     }
 
@@ -131,7 +139,9 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     void SetOpen(bool isOpen)
     {
-        isCustomLayout = Widgets.Visible = shade.Visible = isOpen;
+        isCustomLayout = isOpen;
+        Widgets.Visible = isOpen;
+        shade.Visible = isOpen;
         App.Preferences.SetInt(ChangeKey, isOpen ? 1 : 0);
         circleHighlight.Visible = false;
         skillCancel.TakesTouches = isOpen;      // in play it takes no touches, because the finger already holds a skill
@@ -149,12 +159,16 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         slider2.Show(element?.Group?.Alpha ?? 1, element?.Group != null);
         circleHighlight.Visible = element != null;
         if (element == null) return;
-        (circleHighlight.Size, circleHighlight.Zoom) = (new(element.Ring), element.Size);
+        circleHighlight.Size = new(element.Ring);
+        circleHighlight.Zoom = element.Size;
         Mark(element);
     }
 
-    void Mark(LayoutElement element) => (circleHighlight.Anchor, circleHighlight.Position) =
-        (element.Control.Anchor, element.Control.Position);
+    void Mark(LayoutElement element)
+    {
+        circleHighlight.Anchor = element.Control.Anchor;
+        circleHighlight.Position = element.Control.Position;
+    }
 
     void Resize(float size)
     {
@@ -190,7 +204,9 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     {
         if (touch.Phase == TouchPhase.Down) bodyGrip = body.Bounds.Middle - touch.Position;
         else if (touch.Phase == TouchPhase.Move)
-            body.Position = Vector2.Clamp(touch.Position + bodyGrip, body.Size / 2,
-                Window - body.Size / 2) - Window * body.Anchor;
+        {
+            var middle = Vector2.Clamp(touch.Position + bodyGrip, body.Size / 2, Window - body.Size / 2);
+            body.Position = middle - Window * body.Anchor;
+        }
     }
 }

@@ -17,10 +17,13 @@ sealed class LayoutControls
 
     static IEnumerable<LayoutElement> Find(Node canvas)
     {
-        LayoutElement Make(string control, int ring, string? twin = null, string? aimer = null, string? group = null) =>
-            new(canvas.Find<Widget>(control), twin == null ? [] : [canvas.Find(twin)],
-                aimer == null ? null : canvas.Find(aimer),
-                group == null ? null : canvas.Find(group), ring);
+        Node? Named(string? id) => id == null ? null : canvas.Find(id);
+        LayoutElement Make(string control, int ring, string? twin = null, string? aimer = null, string? group = null)
+        {
+            Node[] twins = twin == null ? [] : [canvas.Find(twin)];
+            return new(canvas.Find<Widget>(control), twins, Named(aimer), Named(group), ring);
+        }
+
         for (int i = 0; i < 3; i++) yield return Make("Atk" + i, i == 0 ? 200 : 100, "UiAtk" + i, group: "Atk" + i);
         for (int i = 0; i < 3; i++) yield return Make("LevelUpSkill" + i, 90, "UiLevelUpSkill" + i);
         for (int i = 0; i < 3; i++) yield return Make("Skill" + i, 170, "UiSkill" + i, "skillAimer" + i, "UiSkill" + i);

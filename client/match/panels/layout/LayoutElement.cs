@@ -3,7 +3,7 @@ namespace Velmora.Client.Match;
 /// <summary>A control that players can move, with everything that moves along.</summary>
 /// <param name="twins">nodes with the same place and size</param>
 /// <param name="aimer">the circle around the control in which it is aimed</param>
-/// <param name="group">what fades with the control; null if its opacity is fixed</param>
+/// <param name="group">the node that fades with the control; null if its opacity is fixed</param>
 /// <param name="ring">diameter of the mark around the control, in canvas units</param>
 sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? group, int ring)
 {

@@ -19,22 +19,24 @@ public sealed class LayoutRecord(int controls, int groups)
         var record = new LayoutRecord(controls, groups);
         for (int i = 0; i < controls; i++)
         {
-            if (pieces.Length < i * 2 + 2 || !TryVector(pieces[i * 2], out var place)
-                || !TryVector(pieces[i * 2 + 1], out var size) || size.X <= 0)
-                return null;
+            if (pieces.Length < i * 2 + 2) return null;
+            if (!TryVector(pieces[i * 2], out var place)) return null;
+            if (!TryVector(pieces[i * 2 + 1], out var size) || size.X <= 0) return null;
             record.Controls[i] = (place, size.X);
         }
         for (int i = 0; i < groups; i++)
-            record.Opacities[i] = controls * 2 + i < pieces.Length
-                && TryNumber(pieces[controls * 2 + i], out float opacity) ? Math.Clamp(opacity, 0, 1) : 1;
+        {
+            string piece = pieces.ElementAtOrDefault(controls * 2 + i) ?? "";
+            record.Opacities[i] = TryNumber(piece, out float opacity) ? Math.Clamp(opacity, 0, 1) : 1;
+        }
         return record;
     }
 
     static bool TryVector(string text, out Vector2 vector)
     {
         vector = default;
-        return text.Replace("(", "").Replace(")", "").Split(',') is [var x, var y, _] && TryNumber(x, out vector.X)
-            && TryNumber(y, out vector.Y);
+        if (text.Replace("(", "").Replace(")", "").Split(',') is not [var x, var y, _]) return false;
+        return TryNumber(x, out vector.X) && TryNumber(y, out vector.Y);
     }
 
     static bool TryNumber(string text, out float number) =>

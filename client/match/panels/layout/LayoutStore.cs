@@ -17,8 +17,11 @@ sealed class LayoutStore(Preferences preferences)
 
     public bool Has(string key) => preferences.Has(key) || IsSignedIn && Account.ContainsKey(key);
 
-    public string? Read(string key) => IsSignedIn && Account.TryGetValue(key, out var kept)
-        ? kept : preferences.Has(key) ? preferences.GetText(key) : null;
+    public string? Read(string key)
+    {
+        if (IsSignedIn && Account.TryGetValue(key, out var kept)) return kept;
+        return preferences.Has(key) ? preferences.GetText(key) : null;
+    }
 
     public void Save(string key, string record)
     {
@@ -33,7 +36,11 @@ sealed class LayoutStore(Preferences preferences)
     {
         IsSignedIn = true;
         foreach (string key in (string[])[Current, Factory])
-            if (preferences.Has(key) && Account.TryAdd(key, preferences.GetText(key))) Upload(key);
+        {
+            if (!preferences.Has(key)) continue;
+            bool isMissing = Account.TryAdd(key, preferences.GetText(key));
+            if (isMissing) Upload(key);
+        }
     }
 
     static void Upload(string key) =>

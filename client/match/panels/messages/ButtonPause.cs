@@ -15,7 +15,11 @@ sealed class ButtonPause(float seconds, Widget[] buttons, Widget[] masks)
     {
         if (left <= 0) return;
         left -= time;
-        foreach (var mask in masks) (mask.Visible, mask.Fill) = (left > 0, Math.Max(0, left / seconds));
+        foreach (var mask in masks)
+        {
+            mask.Visible = left > 0;
+            mask.Fill = Math.Max(0, left / seconds);
+        }
         if (left > 0) return;
         foreach (var button in buttons) button.Enabled = true;
     }

@@ -10,7 +10,9 @@ sealed class ChatLines
 
     public ChatLines(ScrollList list, bool isNewestFirst)
     {
-        (this.list, make, this.isNewestFirst) = (list, list.CreateRow, isNewestFirst);
+        this.list = list;
+        this.isNewestFirst = isNewestFirst;
+        make = list.CreateRow;
         page = new() { Size = new(list.Size.X, 0) };
         list.CreateRow = () => page;                              // one long row, so that the list scrolls as usual
     }
@@ -26,11 +28,13 @@ sealed class ChatLines
         line.Anchor = Vector2.Zero;
         line.Pivot = Vector2.Zero;
         line.Position = new(0, isNewestFirst ? 0 : page.Size.Y);
-        if (isNewestFirst) foreach (var older in page.Children) older.Position.Y += line.Size.Y;
+        if (isNewestFirst)
+            foreach (var older in page.Children) older.Position.Y += line.Size.Y;
         page.Add(line);
         page.Size.Y += line.Size.Y;
         bool isAtEnd = list.IsAtEnd;
-        (list.Step, list.Count) = (page.Size, 1);
+        list.Step = page.Size;
+        list.Count = 1;
         // Players who read older messages keep their place.
         if (!isNewestFirst && isAtEnd) list.ScrollToEnd();
         else if (isNewestFirst && list.Offset > 0) list.Offset += line.Size.Y;

@@ -56,19 +56,22 @@ public sealed partial class SignalView
         {
             var page = friends.Add(App.Screens.Part("messages", "talk"));
             page.Visible = false;
-            friendChatItems.Add(item = new(userId, name, page, () => Talk(null)));
+            item = new(userId, name, page, () => Talk(null));
+            friendChatItems.Add(item);
             friendContent.Count = friendChatItems.Count;
         }
         item.ShowChatMessage(Say(isReply ? "我：{0}" : "TA：{0}", content));
         friendContent.Refresh();
         ShowPage();
-        ShowLine(Say((TapFriendsAPI.Instance.GetFriendInfo(userId) != null, isReply) switch
+        bool isFriend = TapFriendsAPI.Instance.GetFriendInfo(userId) != null;
+        string term = (isFriend, isReply) switch
         {
             (true, false) => "<color=#FFE46B>[好友]{0}：</color>{1}",
             (true, true) => "<color=#FFE46B>[好友]回复{0}：</color>{1}",
             (false, false) => "<color=#FFE46B>[私聊]{0}：</color>{1}",
             (false, true) => "<color=#FFE46B>[私聊]回复{0}：</color>{1}",
-        }, item.Name, content));
+        };
+        ShowLine(Say(term, item.Name, content));
     }
 
     static string Say(string term, params string[] words) =>

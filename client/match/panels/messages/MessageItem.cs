@@ -17,6 +17,7 @@ sealed class MessageItem : Component
 
     protected override void OnUpdate(float time)
     {
-        if ((left -= time) <= 0) Node.Visible = false;
+        left -= time;
+        if (left <= 0) Node.Visible = false;
     }
 }

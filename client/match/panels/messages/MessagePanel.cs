@@ -10,7 +10,7 @@ public sealed partial class SignalView
     /// <summary>Maximum length of a message to other players, in characters.</summary>
     const int MostText = 31;
 
-    /// <summary>What empty pages say.</summary>
+    /// <summary>The text of each page while it is empty.</summary>
     static readonly string[] hints = ["在主菜单里挑好，下一局就能用", "在主菜单里挑好，下一局就能用", "好友写来的话会出现在这里", "还没有人说话"];
 
     [Id] readonly ScrollList quickMessageContent = null!, emoticonContent = null!;
@@ -53,8 +53,8 @@ public sealed partial class SignalView
             friendContent, allSaid,
         ];
         inputField = new(input, MostText);
-        inputField.Submitted += _ => Write(inputField,
-            words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
+        inputField.Submitted += _ =>
+            Write(inputField, text => SendMessage(InputMessageType.Message, Nothing, text, teamType));
         scope.Clicked += OnChangeMessageTeamType;
     }
 
@@ -91,7 +91,8 @@ public sealed partial class SignalView
     public override void Open()
     {
         base.Open();
-        (messageBtnIcon.Look, messageBtnIcon.Position) = ("messageBtnIcons0", Vector2.Zero);
+        messageBtnIcon.Look = "messageBtnIcons0";
+        messageBtnIcon.Position = Vector2.Zero;
         redDot.Visible = false;
         ShowPage();
     }
@@ -99,7 +100,8 @@ public sealed partial class SignalView
     public override void Close()
     {
         base.Close();
-        (messageBtnIcon.Look, messageBtnIcon.Position) = ("messageBtnIcons1", iconPlace);
+        messageBtnIcon.Look = "messageBtnIcons1";
+        messageBtnIcon.Position = iconPlace;
     }
 
     public void OnChangeToggleValue(int page)
@@ -130,6 +132,7 @@ public sealed partial class SignalView
     /// <summary>Only Enter sends. Players who leave the keyboard to walk on haven't finished their sentence.</summary>
     void Write(TextField field, Action<string> send)
     {
-        if (field.SendText(send)) Close();
+        bool isSent = field.SendText(send);
+        if (isSent) Close();
     }
 }

@@ -8,8 +8,11 @@ sealed class QuickMessageBroadcast : Component
     Widget portrait = null!, messageTxt = null!;
     float left;
 
-    protected override void OnCreate() =>
-        (portrait, messageTxt) = (Node.Find<Widget>("portrait"), Node.Find<Widget>("messageTxt"));
+    protected override void OnCreate()
+    {
+        portrait = Node.Find<Widget>("portrait");
+        messageTxt = Node.Find<Widget>("messageTxt");
+    }
 
     /// <param name="face">the speaker's portrait; null if nobody speaks</param>
     public void Show(string? face, string text)
@@ -23,6 +26,7 @@ sealed class QuickMessageBroadcast : Component
 
     protected override void OnUpdate(float time)
     {
-        if ((left -= time) <= 0) Node.Visible = false;
+        left -= time;
+        if (left <= 0) Node.Visible = false;
     }
 }

@@ -23,8 +23,8 @@ public sealed partial class SignalView()
 
     protected override void OnCreate()
     {
-        signals = [Node.Find<Widget>("attackSignal"), Node.Find<Widget>("defendSignal"),
-            Node.Find<Widget>("gatherSignal")];
+        signals =
+            [Node.Find<Widget>("attackSignal"), Node.Find<Widget>("defendSignal"), Node.Find<Widget>("gatherSignal")];
         for (int i = 0; i < signals.Length; i++)
         {
             var type = (InputMessageType)i;
@@ -33,8 +33,10 @@ public sealed partial class SignalView()
             signals[i].Visible = !MatchSimulation.IsWatching;
         }
         signalPause = new(btnTime, signals, [.. signals.Select(b => b.Find<Widget>("btnCdMask"))]);
-        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => { foreach (var button in signals)
-            button.Visible = false; });
+        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ =>
+        {
+            foreach (var button in signals) button.Visible = false;
+        });
         BuildPanel();
     }
 
@@ -55,8 +57,9 @@ public sealed partial class SignalView()
     void SendEmoticon(int id)
     {
         var me = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(me)
-            || !frame.Get<CharacterData>(me).IsDead)
+        bool isDead = MatchSimulation.Predicted is { } frame && frame.Has<CharacterData>(me)
+            && frame.Get<CharacterData>(me).IsDead;
+        if (!isDead)
         {
             SendMessage(InputMessageType.Emoticon, id, scope: InputMessageTeamType.All);
             emoticonPause.Start();
@@ -68,8 +71,10 @@ public sealed partial class SignalView()
         InputMessageTeamType scope = InputMessageTeamType.Same)
     {
         if (MatchSimulation.ModeType == MatchModeType.Practice && type != InputMessageType.Emoticon) return;
-        var message = new InputMessageData { Index = index, TeamType = (int)scope, Type = (int)type, IsEnabled = true,
-            Content = content };
+        var message = new InputMessageData
+        {
+            Index = index, TeamType = (int)scope, Type = (int)type, IsEnabled = true, Content = content,
+        };
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.SEND_MESSAGE, message), this);
     }
 

@@ -14,15 +14,15 @@ public sealed partial class Setting
         follow = Node.Find("follow");
         follow.Visible = false;                                 // until there is somebody to follow
         follow.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
-        new Toggle(follow.Find<Widget>("screenView"), follow.Find<Widget>("isScreenView")).Changed += _ =>
-            ChangeScreenViewToggle();
+        var screenView = new Toggle(follow.Find<Widget>("screenView"), follow.Find<Widget>("isScreenView"));
+        screenView.Changed += _ => ChangeScreenViewToggle();
     }
 
     protected override void OnUpdate(float time)
     {
-        if (!MatchSimulation.IsWatching || ForOfWar.Instance?.replayLocalHero is not { } hero || hero == shownHero
-            || MatchSimulation.Verified is not { } frame || !frame.Has<PlayerData>(hero))
-            return;
+        if (!MatchSimulation.IsWatching) return;
+        if (ForOfWar.Instance?.replayLocalHero is not { } hero || hero == shownHero) return;
+        if (MatchSimulation.Verified is not { } frame || !frame.Has<PlayerData>(hero)) return;
         shownHero = hero;
         follow.Visible = true;
         follow.Find<Widget>("followed").Look = "avatar/" + HeroLooks.FolderOf(hero);
@@ -37,14 +37,15 @@ public sealed partial class Setting
 
     public void OnChangePlayer()
     {
-        if (!MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
-            || ForOfWar.Instance is not { } fog) return;
+        if (!MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return;
+        if (ForOfWar.Instance is not { } fog) return;
         var heroes = new List<EntityRef>();
         foreach (var entity in frame.With<CharacterData>())
             if (frame.Get<CharacterData>(entity).Type == UnitType.Hero) heroes.Add(entity);
         if (heroes.Count == 0) return;
         var next = heroes[(heroes.IndexOf(fog.replayLocalHero) + 1) % heroes.Count];
-        (fog.replayLocalHero, fog.teamID) = (next, frame.Get<CharacterData>(next).TeamID);
+        fog.replayLocalHero = next;
+        fog.teamID = frame.Get<CharacterData>(next).TeamID;
         Tell(EventTypeName.CHANGE_PLAYER);
     }
 }

@@ -27,21 +27,21 @@ public sealed partial class Setting : Component
         [
             ("practiceBtn", ChangeActive), ("practiceClose", ChangeActive),
             ("showHud", ChangeHUDToggle), ("showHealth", ChangeHealthToggle),
-            ("showSkillIndicator", ChangeSkillIndicatorToggle),
-            ("showController", ChangeControllerToggle), ("showPlayer", ChangeShowPlayerToggle),
-            ("showMinion", ChangeMinionToggle),
+            ("showSkillIndicator", ChangeSkillIndicatorToggle), ("showController", ChangeControllerToggle),
+            ("showPlayer", ChangeShowPlayerToggle), ("showMinion", ChangeMinionToggle),
             ("invincible", ChangeInvincibleToggle), ("cooling", ChangeCoolingToggle),
-            ("aiDisable", ChangeAiDisableToggle),
-            ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins), ("exchange", OnExchange),
+            ("aiDisable", ChangeAiDisableToggle), ("exchange", OnExchange),
+            ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins),
         ];
         foreach (var (button, act) in buttons) practice.Find<Widget>(button).Clicked += act;
         practice.Find("practiceClose").Attach(new KeyShortcut());
         var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera,
             say: static size => Numbers.Format((int)size));
         camera.Show(NearestCamera);
-        (musicSlider, soundSlider) = (new(panel.Find("practiceMusic")), new(panel.Find("practiceSound")));
         camera.Changed += OnChangeCameraSize;
+        musicSlider = new(panel.Find("practiceMusic"));
         musicSlider.Changed += OnChangeMusic;
+        soundSlider = new(panel.Find("practiceSound"));
         soundSlider.Changed += OnChangeSound;
         FindFollowed();
     }
@@ -92,8 +92,12 @@ public sealed partial class Setting : Component
         return isOn;
     }
 
-    public void ChangeHUDToggle() => Node.Find("canvas").Visible = Flip(ref settingInfo.isShowHud, "showHud",
-        EventTypeName.HUD_TOGGLE);
+    public void ChangeHUDToggle()
+    {
+        bool isShown = Flip(ref settingInfo.isShowHud, "showHud", EventTypeName.HUD_TOGGLE);
+        Node.Find("canvas").Visible = isShown;
+    }
+
     public void ChangeHealthToggle() => Flip(ref settingInfo.isShowHealth, "showHealth");
     public void ChangeShowPlayerToggle() => Flip(ref settingInfo.isShowPlayer, "showPlayer");
     public void ChangeSkillIndicatorToggle() =>
@@ -124,9 +128,14 @@ public sealed partial class Setting : Component
     public void OnAddCoins() => Tell(EventTypeName.ADD_COINS);
 
     /// <summary>Exchanges the hero. The new one starts at the team's base, as in any match.</summary>
-    public void OnExchange() => SelectionHero.GetOrCreate(Scene, hero =>
+    public void OnExchange()
     {
-        (MenuManager.Instance?.Records ?? new(MatchSimulation.Session!, App.Preferences)).SwitchHero(hero.Index);
-        ChangeActive();
-    }).ChangeActive();
+        var selection = SelectionHero.GetOrCreate(Scene, hero =>
+        {
+            var records = MenuManager.Instance?.Records ?? new(MatchSimulation.Session!, App.Preferences);
+            records.SwitchHero(hero.Index);
+            ChangeActive();
+        });
+        selection.ChangeActive();
+    }
 }

@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>Lets players add tickets to the pot in the first seconds of a ladder match.</summary>
-public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ => { },
-    closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class RaiseView()
+    : Panel("raise", "raiseView", opens: static _ => { }, closes: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id("countdownTxt")] readonly Widget countdown = null!;
     NumberLabel countdownTxt = null!;
@@ -53,14 +53,17 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
     static async Task<Outcome> Pay(int amount)
     {
         if (MatchSimulation.Session is not { } match) return Outcome.Refused;
-        if (ServerMatch.IdOf(match) is { Length: > 0 } id
-            && await TapDataStorage.Instance.Raise(id, amount) is not Outcome.Done and var refused)
-            return refused;
-        // RaiseCount is the whole stake. It includes what was paid before a reconnection.
+        string matchId = ServerMatch.IdOf(match);
+        if (matchId != "")
+        {
+            var outcome = await TapDataStorage.Instance.Raise(matchId, amount);
+            if (outcome != Outcome.Done) return outcome;
+        }
         var own = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own))
-            LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount
-                + amount });
+        if (MatchSimulation.Session != match || !match.Verified.Has<PlayerData>(own)) return Outcome.Done;
+        // The whole stake. It includes what was paid before a reconnection.
+        var stake = match.Verified.Get<PlayerData>(own).RaiseCount + amount;
+        LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = stake });
         return Outcome.Done;
     }
 

@@ -11,7 +11,8 @@ public sealed class EquipSkillCd(Node widgets) : Component
     public void Show(int commodity, Fp left, Fp whole)
     {
         Node.Visible = true;
-        if (shown != commodity) icon.Look = "item/" + (shown = commodity);
+        if (shown != commodity) icon.Look = "item/" + commodity;
+        shown = commodity;
         cdMask.Fill = Math.Min(.999f, Fp.SafeDiv(left, whole).ToFloat());
     }
 }

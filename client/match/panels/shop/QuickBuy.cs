@@ -12,8 +12,12 @@ public sealed unsafe partial class Shop
 {
     const int Recompute = -1, Exhausted = -2, FirstBoots = 4200, WholeBow = 1303, HalfBow = 1208;
 
-    static readonly int[][] presets = [[4204, 1305, 1301, 1303, 1304, 1306], [4203, 2303, 2304, 2305, 2302, 2306],
-        [4202, 3302, 3303, 3304, 3305, 3301]];
+    static readonly int[][] presets =
+    [
+        [4204, 1305, 1301, 1303, 1304, 1306],
+        [4203, 2303, 2304, 2305, 2302, 2306],
+        [4202, 3302, 3303, 3304, 3305, 3301],
+    ];
 
     /// <summary>Heroes can wear only one pair of boots.</summary>
     static readonly int[] boots = [4201, 4202, 4203, 4204, 4205];
@@ -38,7 +42,8 @@ public sealed unsafe partial class Shop
         for (int i = 0; i < mainViewShopItems.Length; i++)
         {
             var button = Node.Find<Widget>("mainViewShopItem" + (i + 1));
-            var item = mainViewShopItems[i] = button.Attach(new ShopItem(button));
+            var item = button.Attach(new ShopItem(button));
+            mainViewShopItems[i] = item;
             button.Attach(new ButtonEffect());
             int meant = -1;
             button.Touched += touch =>
@@ -68,7 +73,11 @@ public sealed unsafe partial class Shop
 
     void HideQuickBuy()
     {
-        foreach (var item in mainViewShopItems) (item.Node.Visible, item.Index) = (false, -1);
+        foreach (var item in mainViewShopItems)
+        {
+            item.Node.Visible = false;
+            item.Index = -1;
+        }
     }
 
     /// <summary>
@@ -80,9 +89,10 @@ public sealed unsafe partial class Shop
     void LoadBuild(Frame frame)
     {
         var kept = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.FindSaved(hero, App.Preferences) : null;
+        var inventory = frame.Find<Inventory>(localEntity);
         synthesisIndexsList.Clear();
         if (kept != null) synthesisIndexsList.AddRange(kept);
-        else if (frame.Find<Inventory>(localEntity) is var inventory && inventory != null)
+        else if (inventory != null)
             foreach (int commodity in frame.Open(inventory->Preset)) synthesisIndexsList.Add(commodity);
         synthesisIndexsList.RemoveAll(commodity => InfoOf(commodity) == null);
         // An empty build stands for no offers.
@@ -112,7 +122,8 @@ public sealed unsafe partial class Shop
         if (cabinets.ItemOf(manualPreOrderCommodityIndex) is { } old) old.IsPlanned = false;
         bool isCancelled = commodity == manualPreOrderCommodityIndex;
         if (!isCancelled && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = true;
-        manualPreOrderCommodityIndex = preOrderCommodityIndex = isCancelled ? Recompute : commodity;
+        manualPreOrderCommodityIndex = isCancelled ? Recompute : commodity;
+        preOrderCommodityIndex = manualPreOrderCommodityIndex;
         ShowPreOrder();
         isStale = true;
     }
@@ -123,13 +134,15 @@ public sealed unsafe partial class Shop
         foreach (int held in purchasedIndexs)
         {
             if (InfoOf(held) is not { } info) continue;
-            if (held > FirstBoots) foreach (int pair in boots) list.Remove(pair);
+            if (held > FirstBoots)
+                foreach (int pair in boots) list.Remove(pair);
             if (held is WholeBow or HalfBow) list.Remove(WholeBow + HalfBow - held);
             list.Remove(held);
             foreach (int part in info.SynthesisIndexs)
             {
                 list.Remove(part);
-                if (InfoOf(part) is { } partInfo) foreach (int piece in partInfo.SynthesisIndexs) list.Remove(piece);
+                if (InfoOf(part) is not { } partInfo) continue;
+                foreach (int piece in partInfo.SynthesisIndexs) list.Remove(piece);
             }
         }
         return list.Count > 0 ? list[0] : Exhausted;
@@ -174,9 +187,10 @@ public sealed unsafe partial class Shop
         int last = 0, free = 0;
         foreach (int part in synthesisIndexsList)
         {
-            if (part == last || free == mainViewShopItems.Length || InfoOf(part) is not { } info
-                || !MayBuy(frame, info)) continue;
-            Offer(free++, info, PriceOf(frame, info));
+            if (part == last || free == mainViewShopItems.Length) continue;
+            if (InfoOf(part) is not { } info || !MayBuy(frame, info)) continue;
+            Offer(free, info, PriceOf(frame, info));
+            free++;
             last = part;
         }
     }
@@ -185,7 +199,8 @@ public sealed unsafe partial class Shop
     {
         var item = mainViewShopItems[button];
         item.SetPrice(price);
-        (item.Node.Visible, item.Node.Alpha) = (true, isResting ? Resting : 1);
+        item.Node.Visible = true;
+        item.Node.Alpha = isResting ? Resting : 1;
         if (item.Index == info.Index) return;
         // A press that has just begun was meant for the previous offer.
         if (item.Index > 0) offersFrom = App.Time + Reading;
@@ -205,7 +220,8 @@ public sealed unsafe partial class Shop
             {
                 if (skill.Time <= 0) continue;
                 if (shown == equipSkillCds.Count) equipSkillCdPool.Get();
-                equipSkillCds[shown++].Show(held.Index, skill.Time, skill.Cooldown);
+                equipSkillCds[shown].Show(held.Index, skill.Time, skill.Cooldown);
+                shown++;
             }
         }
         for (int i = shown; i < equipSkillCds.Count; i++) equipSkillCds[i].Node.Visible = false;

@@ -118,7 +118,8 @@ public sealed unsafe partial class Shop()
             if (items[slot].Index <= 0) continue;
             var button = pool.Get();
             button.Visible = true;
-            var item = purchased[slot] = button.GetComponent<ShopItem>()!;
+            var item = button.GetComponent<ShopItem>()!;
+            purchased[slot] = item;
             purchasedIndexs[slot] = items[slot].Index;
             item.Slot = slot;
             item.SetIcon(items[slot].Index);
@@ -139,8 +140,8 @@ public sealed unsafe partial class Shop()
     /// Returns whether the hero has other boots already. Only one pair makes it faster, but their other effects add up.
     /// </summary>
     bool IsSecondPair(CommodityInfo info) =>
-        info.Type == CommodityType.Move && purchasedIndexs.Any(held => InfoOf(held) is { Type: CommodityType.Move }
-            && !info.SynthesisIndexs.Contains(held));
+        info.Type == CommodityType.Move && purchasedIndexs.Any(held =>
+            InfoOf(held) is { Type: CommodityType.Move } && !info.SynthesisIndexs.Contains(held));
 
     bool MayBuy(Frame frame, CommodityInfo info) => Refusal(frame, info) == "";
 
@@ -148,7 +149,8 @@ public sealed unsafe partial class Shop()
     string Refusal(Frame frame, CommodityInfo info)
     {
         int price = PriceOf(frame, info);
-        return coins < price ? "金币还不够" : !HasRoom(info, price) ? "没有空位，请先出售" : "";
+        if (coins < price) return "金币还不够";
+        return HasRoom(info, price) ? "" : "没有空位，请先出售";
     }
 
     /// <summary>Handles a click on a button that buys.</summary>
@@ -163,16 +165,16 @@ public sealed unsafe partial class Shop()
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
         if (commodity == preOrderCommodityIndex && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = false;
-        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity)),
-            this);
+        var order = new UEvent(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity));
+        ObjectEventDispatcher.dispatcher.DispatchEvent(order, this);
     }
 
     void Sell(int slot, int commodity)
     {
         GUISoundManager.Instance?.PlaySaleSound();
         firstItemClicked = 0;
-        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.SELL_EQUIPMENT,
-            new IntListData(slot, commodity)), this);
+        var offer = new UEvent(EventTypeName.SELL_EQUIPMENT, new IntListData(slot, commodity));
+        ObjectEventDispatcher.dispatcher.DispatchEvent(offer, this);
     }
 
     void OnInventoryAction(in EventInventoryAction e)
@@ -182,11 +184,11 @@ public sealed unsafe partial class Shop()
         if (e.ActionType != InventoryActionType.Purchase) return;
         restsUntil = Now + DoubleTap;
         int bought = e.ItemIndex;
-        HeroGainAnimation.ToHero("item/" + bought, Array.Find(mainViewShopItems, item => item.Index == bought)?.Node
-            ?? Node.Find("shopBtn"));
-        if (e.ItemIndex == manualPreOrderCommodityIndex)
+        var button = Array.Find(mainViewShopItems, item => item.Index == bought)?.Node ?? Node.Find("shopBtn");
+        HeroGainAnimation.ToHero("item/" + bought, button);
+        if (bought == manualPreOrderCommodityIndex)
         {
-            if (cabinets.ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;
+            if (cabinets.ItemOf(bought) is { } item) item.IsPlanned = false;
             manualPreOrderCommodityIndex = preOrderCommodityIndex = Recompute;
             ShowPreOrder();
         }
@@ -200,11 +202,14 @@ public sealed unsafe partial class Shop()
         int now = (int)frame.Get<CharacterData>(localEntity).Coins;
         if (now != coins)
         {
-            (coins, isStale) = (now, true);
+            coins = now;
+            isStale = true;
             foreach (var label in coinsTxts) label.Show(now);
         }
         UpdateCooldowns(frame);
-        if (isResting != Now < restsUntil) (isResting, isStale) = (!isResting, true);
+        bool wasResting = isResting;
+        isResting = Now < restsUntil;
+        isStale |= isResting != wasResting;
         if (!isStale) return;
         isStale = false;
         UpdateQuickBuy(frame);

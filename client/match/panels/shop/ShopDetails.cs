@@ -36,7 +36,8 @@ public sealed partial class Shop
     void ShowDetails(int commodity, int slot, bool isPurchase, ShopItem button)
     {
         if (InfoOf(commodity) is not { } info || f is not { } frame) return;
-        (detailsCommodityInfo, detailsSlot) = (info, slot);
+        detailsCommodityInfo = info;
+        detailsSlot = slot;
         detailsTxt.Text = CommodityTexts.Details(info, IsChinese);
         Mark(button);
         preOrderBtn.Visible = purchaseBtn.Visible = isPurchase;
@@ -53,7 +54,8 @@ public sealed partial class Shop
     void Mark(ShopItem? chosen)
     {
         cabinets.Choose(chosen);
-        foreach (var item in purchased) if (item != null) item.IsChosen = item == chosen;
+        foreach (var item in purchased)
+            if (item != null) item.IsChosen = item == chosen;
         cabinets.HideLines();
     }
 
@@ -61,7 +63,8 @@ public sealed partial class Shop
     {
         ShowDetails(item.Index, item.Slot, item.Slot < 0, item);
         bool isSecond = item.Index == tappedCommodity && App.Time - firstItemClicked < DoubleTap;
-        (tappedCommodity, firstItemClicked) = (item.Index, isSecond ? 0 : App.Time);
+        tappedCommodity = item.Index;
+        firstItemClicked = isSecond ? 0 : App.Time;
         if (isSecond) PreOrder(item.Index);
     }
 
@@ -75,10 +78,9 @@ public sealed partial class Shop
     /// <summary>Shows what comes next in another cabinet, from the player's build or from the suggested one.</summary>
     void ShowNextIn(int cabinet)
     {
+        var wanted = preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct();
         preOrderIndexs.Clear();
-        preOrderIndexs.AddRange(
-            preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct()
-                .Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
+        preOrderIndexs.AddRange(wanted.Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
         Suggest(GetPreOrderIndex(preOrderIndexs));
     }
 
@@ -88,16 +90,21 @@ public sealed partial class Shop
         else HideDetails();
     }
 
-    void ShowPreOrder() => preOrderTxt.Text =
-        MenuManager.Localization(detailsCommodityInfo?.Index == manualPreOrderCommodityIndex ? "取消预购" : "预购");
+    void ShowPreOrder()
+    {
+        bool isPlanned = detailsCommodityInfo?.Index == manualPreOrderCommodityIndex;
+        preOrderTxt.Text = MenuManager.Localization(isPlanned ? "取消预购" : "预购");
+    }
 
     void UpdatePurchaseButton(Frame frame)
     {
         if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
-        string refusal = Refusal(frame, info), warning = refusal == "" && IsSecondPair(info) ? "只有一双鞋加速" : refusal;
+        string refusal = Refusal(frame, info);
+        string warning = refusal == "" && IsSecondPair(info) ? "只有一双鞋加速" : refusal;
+        string details = CommodityTexts.Details(info, IsChinese);
+        if (warning != "") details += $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>";
+        detailsTxt.Text = details;
         purchaseBtn.Enabled = !isResting && refusal == "";
-        detailsTxt.Text = CommodityTexts.Details(info, IsChinese)
-            + (warning == "" ? "" : $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>");
         purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Format(PriceOf(frame, info));
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
     }

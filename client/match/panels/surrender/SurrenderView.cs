@@ -25,7 +25,8 @@ public sealed class SurrenderView : Component
     {
         panel = Node.Find("alive").AddBehind(App.Screens.Build("surrender"));         // behind all panels that are open
         panel.Visible = false;
-        (initiate, result) = (panel.Find("initiate"), panel.Find("result"));
+        initiate = panel.Find("initiate");
+        result = panel.Find("result");
         initiateCountDown = panel.Find<Widget>("initiateCountDown");
         resultCountDown = panel.Find<Widget>("resultCountDown");
         marks = [panel.Find<ScrollList>("initiateVote"), panel.Find<ScrollList>("resultVote")];
@@ -44,8 +45,9 @@ public sealed class SurrenderView : Component
         int seconds = isCd ? (int)left : -1;
         if (seconds == secondsToWait) return;
         secondsToWait = seconds;
-        string what = MenuManager.Localization(MatchComponents.HasLessons ? "跳过教学" : "发起投降");
-        surrenderLabel.Text = what + (isCd ? $"{(App.Texts.IsLatin ? " " : "")}({seconds})" : "");
+        string caption = MenuManager.Localization(MatchComponents.HasLessons ? "跳过教学" : "发起投降");
+        string space = App.Texts.IsLatin ? " " : "";
+        surrenderLabel.Text = isCd ? $"{caption}{space}({seconds})" : caption;
     }
 
     public void OnInitiateClick()
@@ -86,10 +88,16 @@ public sealed class SurrenderView : Component
         panel.Visible = true;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
-        int members = Math.Min(frame.Global.Voters(team), SurrenderVotes.Seats), answers = 0;
+        int members = Math.Min(frame.Global.Voters(team), SurrenderVotes.Seats);
+        int answers = 0;
         Array.Clear(votes);
         for (int i = 0; i < members; i++)
-            if ((int)vote.Results[i] is 1 or 2) votes[answers++] = (SurrenderVoteType)(int)vote.Results[i];
+        {
+            var answer = (SurrenderVoteType)(int)vote.Results[i];
+            if (answer is not (SurrenderVoteType.Agree or SurrenderVoteType.Refuse)) continue;
+            votes[answers] = answer;
+            answers++;
+        }
         foreach (var row in marks)
         {
             row.Count = members;
@@ -97,10 +105,13 @@ public sealed class SurrenderView : Component
         }
     }
 
-    void UpdateCountDown(Frame frame, int team) =>
-        initiateCountDown.Fill =
-            resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - frame.Global.Vote(team)
-                .SurrenderTime).ToFloat() / SurrenderVotes.Time, 0, 1);
+    void UpdateCountDown(Frame frame, int team)
+    {
+        var passed = frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime;
+        float left = Math.Clamp(1 - passed.ToFloat() / SurrenderVotes.Time, 0, 1);
+        initiateCountDown.Fill = left;
+        resultCountDown.Fill = left;
+    }
 
     public void Hide() => panel.Visible = false;
 }

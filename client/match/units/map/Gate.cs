@@ -13,9 +13,12 @@ public sealed unsafe class Gate : PolledStateView<bool>
     }
 
     /// <summary>Returns whether the gate has begun to open.</summary>
-    protected override bool? Read() =>
-        View.Has<MovablePassage>() ? View.Get<MovablePassage>()
-            .MovementRemaining < View.Prototype!.Find<MovablePassage>()->MovementRemaining : null;
+    protected override bool? Read()
+    {
+        if (!View.Has<MovablePassage>()) return null;
+        var whole = View.Prototype!.Find<MovablePassage>()->MovementRemaining;
+        return View.Get<MovablePassage>().MovementRemaining < whole;
+    }
 
     protected override void Show(bool isOpen, bool changes)
     {

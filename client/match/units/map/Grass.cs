@@ -16,9 +16,9 @@ public sealed class Grass : Component
         if (clip.IsEnded || EntityViews.Instance!.HasJumped) clip.Play("idle");
         var hero = GameManager.GetEntityTransform(GameManager.GetLocalPlayer());
         bool now = hero != null && Contains(hero.Ground);
+        bool hasChanged = isInside.DetectChange(now);
         // The bush leans in the direction in which the hero walks on the screen.
-        if (isInside.DetectChange(now) && now)
-            clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
+        if (hasChanged && now) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
     }
 
     bool Contains(Vector2 at)
@@ -26,8 +26,7 @@ public sealed class Grass : Component
         if (!View.Has<PhysicsCollider2D>()) return false;
         ref readonly var body = ref View.Get<PhysicsCollider2D>();
         var way = at - View.Ground;
-        return body.Shape == ShapeType.Box ? Math.Abs(way.X) < body.Extents.X.ToFloat()
-            && Math.Abs(way.Y) < body.Extents.Y.ToFloat()
-            : way.Length() < body.Radius.ToFloat();
+        if (body.Shape != ShapeType.Box) return way.Length() < body.Radius.ToFloat();
+        return Math.Abs(way.X) < body.Extents.X.ToFloat() && Math.Abs(way.Y) < body.Extents.Y.ToFloat();
     }
 }

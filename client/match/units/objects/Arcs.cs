@@ -47,7 +47,8 @@ public sealed class ItemBezierCurve : Component
             View.Way = View.Ground - before;
             View.Climb = View.Height - heightBefore;
         }
-        (before, heightBefore) = (View.Ground, View.Height);
+        before = View.Ground;
+        heightBefore = View.Height;
     }
 }
 
@@ -67,10 +68,13 @@ public unsafe class ItemGravity : LookComponent
 
     protected override void Begin() => arc = Item == null ? default : Aim(View.Frame!, *Item);
 
-    private protected virtual Arc Aim(Frame frame, in ItemData item) =>
-        Arc.Over(frame.Has<Transform2D>(item.Target)
-            ? FpVec2.Distance(frame.Get<Transform2D>(item.Target).Position, item.InitPosition).ToFloat()
-            : item.SkillPosition.Length.ToFloat(), time, chance.Next(9, 13) / 10f);
+    private protected virtual Arc Aim(Frame frame, in ItemData item)
+    {
+        var distance = frame.Has<Transform2D>(item.Target)
+            ? FpVec2.Distance(frame.Get<Transform2D>(item.Target).Position, item.InitPosition)
+            : item.SkillPosition.Length;
+        return Arc.Over(distance.ToFloat(), time, chance.Next(9, 13) / 10f);
+    }
 
     protected override void OnUpdate(float passed)
     {
@@ -144,8 +148,10 @@ public sealed class Jump : Component
     void Begin(Fp speed, Fp distance)
     {
         if (speed == 0 || distance == 0) return;
-        float time = (distance / speed).ToFloat(), g = 2 * distance.ToFloat() / (time * time);
-        (arc, isJump) = (new() { Power = g * time / 2, Gravity = -g }, true);
+        float time = (distance / speed).ToFloat();
+        float g = 2 * distance.ToFloat() / (time * time);
+        arc = new() { Power = g * time / 2, Gravity = -g };
+        isJump = true;
     }
 
     protected override void OnUpdate(float time)

@@ -27,22 +27,25 @@ public sealed unsafe class ChainItem : Component
     void Bind()
     {
         string look = View.Prototype?.Note("Look") switch { "tighten" => Lines[0], "grapple" => Lines[1], _ => "" };
-        if (look == "" || View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null)
-            return;
-        if (GameManager.GetEntityTransform(item->Owner) is not { } owner) return;
-        line = PooledEntityViewUpdater.Instance!.ShowEffect(PooledEntityViewUpdater.Instance.InSkin(look, item->Owner),
-            owner);
+        if (look == "" || View.Frame is not { } frame) return;
+        var item = frame.Find<ItemData>(View.Entity);
+        if (item == null || GameManager.GetEntityTransform(item->Owner) is not { } owner) return;
+        var views = PooledEntityViewUpdater.Instance!;
+        line = views.ShowEffect(views.InSkin(look, item->Owner), owner);
         line.LinkedUnits.Add(View);
     }
 
     protected override void OnUpdate(float time)
     {
-        if (View.Kind != EffectKind.Line || View.Frame is not { } frame
-            || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
+        if (View.Kind != EffectKind.Line || View.Frame is not { } frame) return;
+        var item = frame.Find<ItemData>(View.Entity);
+        if (item == null) return;
         // Lightning reaches one unit after the other.
         var reached = frame.Open(item->EjectionApplyEntity);
         for (int i = View.LinkedUnits.Count; i < reached.Count; i++)
-            if (GameManager.GetEntityTransform(reached[i]) is { } victim) View.LinkedUnits.Add(victim);
-            else break;
+        {
+            if (GameManager.GetEntityTransform(reached[i]) is not { } victim) break;
+            View.LinkedUnits.Add(victim);
+        }
     }
 }

@@ -31,7 +31,9 @@ public sealed unsafe class EffectManager : Component
         View.Climb = 0;
         View.Rotation = 0;
         View.HasShadow = true;
-        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
+        if (View.Frame is not { } frame) return;
+        var item = frame.Find<ItemData>(View.Entity);
+        if (item == null) return;
         View.Carrier = CarrierOf(frame, *item);
         if (item->FireDirection != FpVec2.Zero)
             View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
@@ -47,17 +49,20 @@ public sealed unsafe class EffectManager : Component
     static EntityView? CarrierOf(Frame frame, in ItemData item)
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))
+        {
             if (behavior.Field == BehaviorData.FOLLOW && (behavior.Follow.Conditions & BehaviorConditions.Snap) != 0)
                 return GameManager.GetEntityTransform(behavior.Follow.Target);
-            else if (behavior.Field == BehaviorData.CHAIN) return GameManager.GetEntityTransform(behavior.Chain.Target);
+            if (behavior.Field == BehaviorData.CHAIN) return GameManager.GetEntityTransform(behavior.Chain.Target);
+        }
         return null;
     }
 
     protected override void OnUpdate(float time)
     {
         View.FollowCarrier();
-        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
-        Hide(frame, *item);
+        if (View.Frame is not { } frame) return;
+        var item = frame.Find<ItemData>(View.Entity);
+        if (item != null) Hide(frame, *item);
     }
 
     void Hide(Frame frame, in ItemData item)

@@ -28,7 +28,8 @@ public sealed class Destroy : LookComponent
 
     protected override void OnUpdate(float time)
     {
-        if ((left -= time) <= 0) View.Player!.Alpha = 0;
+        left -= time;
+        if (left <= 0) View.Player!.Alpha = 0;
     }
 }
 
@@ -44,7 +45,8 @@ public sealed unsafe class BreaksWithShield : LookComponent
 
     protected override void OnUpdate(float time)
     {
-        if (Item == null || !IsLent || View.Carrier is not { } unit || !unit.Has<CharacterData>()) return;
+        if (Item == null || !IsLent) return;
+        if (View.Carrier is not { } unit || !unit.Has<CharacterData>()) return;
         bool stands = unit.Get<CharacterData>().BaseStats.Shield.Value > 0;
         isUp |= stands;
         // The view may have appeared just before the shield was granted, and begun to fade.

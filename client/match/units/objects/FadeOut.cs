@@ -14,7 +14,9 @@ public sealed unsafe class FadeOut : Component
 
     void Fade(float value)
     {
-        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var head && head == null) return;
+        if (View.Frame is not { } frame) return;
+        var head = frame.Find<ItemData>(View.Entity);
+        if (head == null) return;
         foreach (var piece in frame.Open(head->Items))
             if (EntityViews.Instance?.Find(piece) is { Player: { } clip }) clip.Alpha = Math.Clamp(value, 0, 1);
     }
@@ -26,9 +28,12 @@ public sealed class ProjectileSize : Component
     PooledEntityView View => (PooledEntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<ProjectileSize, EventProjectileSize>(e => e.Owner, (me, e) =>
+        events.Route<ProjectileSize, EventProjectileSize>(e => e.Owner, (me, e) => me.SetSize(e.Size.ToFloat()));
+
+    /// <param name="factor">size relative to other shots</param>
+    void SetSize(float factor)
     {
-        me.View.SetSize();
-        me.View.LookScale *= e.Size.ToFloat();
-    });
+        View.SetSize();
+        View.LookScale *= factor;
+    }
 }

@@ -14,7 +14,8 @@ public sealed class ItemSwitchAnimation : LookComponent
 
     protected override void Begin()
     {
-        (index, time) = (0, 0);
+        index = 0;
+        time = 0;
         Next();
     }
 
@@ -24,12 +25,15 @@ public sealed class ItemSwitchAnimation : LookComponent
     {
         if (index >= Math.Min(animNames.Length, animTimes.Length)) return;
         View.Player!.Play(animNames[index]);
-        time = animTimes[index++];
+        time = animTimes[index];
+        index++;
     }
 
     protected override void OnUpdate(float passed)
     {
-        if (time > 0 && (time -= passed) <= 0) Next();
+        if (time <= 0) return;
+        time -= passed;
+        if (time <= 0) Next();
     }
 }
 

@@ -58,8 +58,12 @@ public sealed unsafe class ItemPlayVoiceover : LookComponent
     protected override void Begin()
     {
         if (Item == null) return;
-        if (Item->Owner.IsNone) set.Play(View.World.ToSoundPosition(View.Ground));
-        else ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER,
-            new PlayVoiceoverEventData(set, Item->Owner)), this);
+        if (Item->Owner.IsNone)
+        {
+            set.Play(View.World.ToSoundPosition(View.Ground));
+            return;
+        }
+        var voiceover = new PlayVoiceoverEventData(set, Item->Owner);
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, voiceover), this);
     }
 }

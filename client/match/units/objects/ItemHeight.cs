@@ -23,8 +23,8 @@ public sealed unsafe class ItemHeight : LookComponent
 
     void Follow()
     {
-        if (target is { IsDestroyed: false })
-            View.Height = target.Height + target.Top / View.World.Unit
-                + (heightPosition == HeightPosition.HealthBarUpper ? Above : Below);
+        if (target is not { IsDestroyed: false }) return;
+        float distance = heightPosition == HeightPosition.HealthBarUpper ? Above : Below;
+        View.Height = target.Height + target.Top / View.World.Unit + distance;
     }
 }

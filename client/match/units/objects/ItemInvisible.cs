@@ -8,6 +8,7 @@ public sealed unsafe class ItemInvisible : LookComponent
     protected override void Begin()
     {
         if (!isOnlyToOneselfShow || Item == null || View.GetComponent<FogOfWarClient>() is not { } fowClient) return;
-        (fowClient.isOnlyToOneselfShow, fowClient.isOneself) = (true, Item->Owner == GameManager.GetLocalPlayer());
+        fowClient.isOnlyToOneselfShow = true;
+        fowClient.isOneself = Item->Owner == GameManager.GetLocalPlayer();
     }
 }

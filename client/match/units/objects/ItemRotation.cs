@@ -15,10 +15,13 @@ public sealed unsafe class ItemRotation : Component
 
     protected override void OnCreate() => View.Bound += () =>
     {
-        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
+        if (View.Kind != EffectKind.Shot || View.Frame is not { } frame) return;
+        var item = frame.Find<ItemData>(View.Entity);
+        if (item == null) return;
         var owner = frame.Find<CharacterData>(item->Owner);
-        if (View.Kind == EffectKind.Shot && owner != null && owner->Type is UnitType.Tower or UnitType.Base)
-            View.Height = before = owner->Type == UnitType.Tower ? TowerTop : PalaceTop;
+        if (owner == null || owner->Type is not (UnitType.Tower or UnitType.Base)) return;
+        before = owner->Type == UnitType.Tower ? TowerTop : PalaceTop;
+        View.Height = before;
     };
 
     internal static void Subscribe(UnitEvents events)

@@ -107,8 +107,9 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         foreach (var (piece, born) in trails)
         {
             float age = lived - born;
-            Hide(piece, !trail.IsApply || isApplyTakeBack ? stop + age / Speedup - time
-                : (trail.TakeBack.Timer.ToFloat() - age - stop) / Speedup);
+            float left = !trail.IsApply || isApplyTakeBack ? stop + age / Speedup - time
+                : (trail.TakeBack.Timer.ToFloat() - age - stop) / Speedup;
+            Hide(piece, left);
         }
         trails.Clear();
     }

@@ -42,11 +42,19 @@ public abstract class LookComponent : Component
     static LookComponent? Make(Puppet look, string name, JsonElement fields)
     {
         if (!all.TryGetValue(name, out var type))
+        {
             Log.Error($"{look.Name}.json: unknown component {name}; known are {string.Join(", ", all.Keys.Order())}");
-        else
-            try { return (LookComponent?)fields.Deserialize(type, json); }
-            catch (JsonException e) { Log.Error($"{look.Name}.json: {name}: {e.Message}"); }
-        return null;
+            return null;
+        }
+        try
+        {
+            return (LookComponent?)fields.Deserialize(type, json);
+        }
+        catch (JsonException e)
+        {
+            Log.Error($"{look.Name}.json: {name}: {e.Message}");
+            return null;
+        }
     }
 
     /// <summary>Name of another drawing that this component shows, so that it can be prepared; null for none.</summary>

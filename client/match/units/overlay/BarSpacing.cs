@@ -65,9 +65,11 @@ public sealed class BarSpacing : Component
     /// <summary>The taken areas near the bar that is being placed.</summary>
     readonly List<Box> near = [];
 
-    protected override void OnStart() =>
-        panels = [.. ((string[])["minimap", "top", "own", "shopBtn", "tipsObj",
-            "skipTutorialObj"]).Select(id => Scene.Root.FindOrNull(id)).OfType<Node>()];
+    protected override void OnStart()
+    {
+        string[] ids = ["minimap", "top", "own", "shopBtn", "tipsObj", "skipTutorialObj"];
+        panels = [.. ids.Select(id => Scene.Root.FindOrNull(id)).OfType<Node>()];
+    }
 
     protected override void OnLateUpdate(float time)
     {
@@ -102,9 +104,12 @@ public sealed class BarSpacing : Component
         if (EntityViews.Instance is not { } views) return;
         float fade = views.HasJumped ? 1 : time * Fading;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view
-                && view.GetComponent<CharacterUIMain>()?.Bar is { Visible: true } small)
-                small.Alpha = Math.Clamp(small.Alpha + (CrossesFace(small.Bounds) ? -fade : fade), 0, 1);
+        {
+            if (views[i] is not CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view) continue;
+            if (view.GetComponent<CharacterUIMain>()?.Bar is not { Visible: true } bar) continue;
+            float change = CrossesFace(bar.Bounds) ? -fade : fade;
+            bar.Alpha = Math.Clamp(bar.Alpha + change, 0, 1);
+        }
     }
 
     bool CrossesFace(Box bar)
@@ -132,10 +137,12 @@ public sealed class BarSpacing : Component
         for (int i = 0; i < panelCount; i++)
             if (Covers(bar with { Y = below }, taken[i])) below = taken[i].Bottom + Gap;
         if (below == bar.Y) return default;
+        var down = new Vector2(0, below - bar.Y);
+        if (Rank(view) == 0) return down;
         near.Clear();
         near.AddRange(taken.GetRange(0, panelCount));
         if (view.Type == UnitType.Hero) near.Add(FaceOf(view));
-        return (Rank(view) == 0 ? null : FindNearest(bar, default, default, PanelReach, 0)) ?? new(0, below - bar.Y);
+        return FindNearest(bar, default, default, PanelReach, 0) ?? down;
     }
 
     /// <summary>
@@ -157,19 +164,23 @@ public sealed class BarSpacing : Component
 
     Vector2? FindNearest(Box bar, Vector2 home, Vector2 now, float reach, float penalty)
     {
-        var (best, min) = ((Vector2?)null, float.MaxValue);
+        Vector2? best = null;
+        float min = float.MaxValue;
         for (int i = -1; i < 2 * near.Count; i++)
         {
-            float x = i < 0 ? home.X : (i % 2 == 0 ? near[i / 2].X - bar.Width - Gap : near[i / 2].Right + Gap) - bar.X;
+            float x = home.X;
+            if (i >= 0) x = (i % 2 == 0 ? near[i / 2].X - bar.Width - Gap : near[i / 2].Right + Gap) - bar.X;
             for (int k = -1; k < 2 * near.Count; k++)
             {
-                float y = k < 0 ? home.Y
-                    : (k % 2 == 0 ? near[k / 2].Y - bar.Height - Gap : near[k / 2].Bottom + Gap) - bar.Y;
+                float y = home.Y;
+                if (k >= 0) y = (k % 2 == 0 ? near[k / 2].Y - bar.Height - Gap : near[k / 2].Bottom + Gap) - bar.Y;
                 var to = new Vector2(x, y);
                 float way = Way(to, home) + Way(to, now) / 2;
                 if (way >= min || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
                 if (penalty > 0) way += CountMismatches(Moved(bar, to).Middle) * penalty;
-                if (way < min) (best, min) = (to, way);
+                if (way >= min) continue;
+                min = way;
+                best = to;
             }
         }
         return best;
@@ -177,7 +188,8 @@ public sealed class BarSpacing : Component
 
     bool IsFree(Box bar)
     {
-        foreach (var other in near) if (Covers(bar, other)) return false;
+        foreach (var other in near)
+            if (Covers(bar, other)) return false;
         return true;
     }
 
@@ -191,8 +203,10 @@ public sealed class BarSpacing : Component
         int mismatches = 0;
         var own = heads[placed].Head;
         for (int i = 0; i < heads.Count; i++)
-            if (i != placed && (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, own)))
-                mismatches++;
+        {
+            if (i == placed) continue;
+            if (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, own)) mismatches++;
+        }
         return mismatches;
     }
 
@@ -223,27 +237,39 @@ public sealed class BarSpacing : Component
         for (int i = 0; i < views.Count; i++) views[i].GetComponent<CharacterUIMain>()?.Hang();
         for (int i = 0; i < views.Count; i++)
         {
-            if (views[i] is not CharacterEntityView { Type: UnitType.Hero or UnitType.Tower or UnitType.Base } view
-                || view.GetComponent<CharacterUIMain>() is not { Bar: { Visible: true } bar } over) continue;
+            if (views[i] is not CharacterEntityView { Type: UnitType.Hero or UnitType.Tower or UnitType.Base } view)
+                continue;
+            if (view.GetComponent<CharacterUIMain>() is not { Bar: { Visible: true } bar } over) continue;
             var (left, right) = over.BarEdges;
-            bars.Add((view, over, new(bar.Position.X - view.BarRoom.X + left,
-                bar.Position.Y + view.BarRoom.Y - bar.Size.Y, right - left, bar.Size.Y)));
+            float x = bar.Position.X - view.BarRoom.X;
+            float y = bar.Position.Y + view.BarRoom.Y - bar.Size.Y;
+            bars.Add((view, over, new(x + left, y, right - left, bar.Size.Y)));
             if (view.Type == UnitType.Hero) taken.Add(FaceOf(view));
         }
         faceCount = taken.Count;
-        bars.Sort(static (a, b) => Rank(a.View) != Rank(b.View) ? Rank(a.View) - Rank(b.View)
-            : b.Home.Y.CompareTo(a.Home.Y));
+        bars.Sort(static (a, b) =>
+        {
+            int byRank = Rank(a.View) - Rank(b.View);
+            return byRank != 0 ? byRank : b.Home.Y.CompareTo(a.Home.Y);
+        });
         heads.Clear();
         foreach (var (view, _, rest) in bars)
-            if (view.Type == UnitType.Hero && FaceOf(view) is var face)
-                heads.Add((new(face.Middle.X, face.Y), rest.Middle));
+        {
+            if (view.Type != UnitType.Hero) continue;
+            var face = FaceOf(view);
+            heads.Add((new(face.Middle.X, face.Y), rest.Middle));
+        }
     }
 
     static Box FaceOf(CharacterEntityView view) =>
         new Box(view.Face.Position - view.World.Bounds.Position, view.Face.Size).Shrink(-FaceMargin, 0, -FaceMargin, 0);
 
-    static int Rank(CharacterEntityView view) =>
-        view.Type != UnitType.Hero ? 2 : GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;
+    /// <summary>Returns 0 for the local hero, 1 for other heroes and 2 for buildings.</summary>
+    static int Rank(CharacterEntityView view)
+    {
+        if (view.Type != UnitType.Hero) return 2;
+        return GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;
+    }
 
     static bool Covers(Box a, Box b) => a.X < b.Right && b.X < a.Right && a.Y < b.Bottom && b.Y < a.Bottom;
 }

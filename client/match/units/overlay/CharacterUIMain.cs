@@ -69,8 +69,8 @@ public sealed class CharacterUIMain : Component
         {
             float right = taken?.Right ?? Bar!.Size.X + (strikes is { Visible: true } ? strikes.Size.X : 0);
             if (name == null || !name.FitsText() && name.TextBounds.IsEmpty) return (0, right);
-            return (Math.Min(0, name.TextBounds.X - Bar!.Bounds.X),
-                Math.Max(right, name.TextBounds.Right - Bar.Bounds.X));
+            float left = Math.Min(0, name.TextBounds.X - Bar!.Bounds.X);
+            return (left, Math.Max(right, name.TextBounds.Right - Bar.Bounds.X));
         }
     }
 
@@ -115,14 +115,15 @@ public sealed class CharacterUIMain : Component
         part = PartOf(unit);
         if (Scene.Root.FindOrNull("CanvasHealthBar") is not { } canvas) return;
         healthBar = new(App.Screens.Part("hud", part));
-        var layer = part == "ownBar" ? OverlayLayer.OwnBar : unit.Type == UnitType.Hero
-            ? OverlayLayer.HeroBars : OverlayLayer.Bars;
+        var layer = unit.Type == UnitType.Hero ? OverlayLayer.HeroBars : OverlayLayer.Bars;
+        if (part == "ownBar") layer = OverlayLayer.OwnBar;
         canvas.LayerOf(layer).Add(healthBar.Widgets);
         healthBar.Widgets.Visible = false;
         taken = part == "ownBar" ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
         strikes = healthBar.Widgets.FindOrNull("strikes");
         name = healthBar.Widgets.FindOrNull("State") as Widget;
-        (line, whole) = (healthBar.Widgets.FindOrNull("line"), healthBar.Widgets.FindAll<Node>("whole"));
+        line = healthBar.Widgets.FindOrNull("line");
+        whole = healthBar.Widgets.FindAll<Node>("whole");
         Register(healthBar);
     }
 
@@ -132,7 +133,8 @@ public sealed class CharacterUIMain : Component
         bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
         return unit.Type switch
         {
-            UnitType.Hero => IsLocal ? "ownBar" : isFriend ? "mateBar" : "foeBar",
+            UnitType.Hero when IsLocal => "ownBar",
+            UnitType.Hero => isFriend ? "mateBar" : "foeBar",
             UnitType.Tower or UnitType.Base => isFriend ? "postBar" : "foePostBar",
             _ => isFriend ? "mouseBar" : "foeMouseBar",
         };
@@ -167,14 +169,15 @@ public sealed class CharacterUIMain : Component
         }
         var unit = CharacterProxy.Resolve(frame, View.Entity);
         bool wasSeen = healthBar is { Widgets.Visible: true };
-        if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead
-            && IsBarSeen(*unit.CharacterData);
+        bool isAlive = unit.CharacterData != null && !unit.CharacterData->IsDead;
+        if (healthBar != null) healthBar.Widgets.Visible = isAlive && IsBarSeen(*unit.CharacterData);
         if (unit.CharacterData == null) return;
         if (unit.CharacterData->Type is not (UnitType.Minion or UnitType.NPC)) FadeIn(wasSeen ? time : 0);
         if (part != PartOf(*unit.CharacterData)) Renew();
         MeasureHead();
         taken?.Update(time);
-        if (level.DetectChange(unit.CharacterData->Level) && healthBar?.Widgets.FindOrNull("badge") is { } badge)
+        bool hasNewLevel = level.DetectChange(unit.CharacterData->Level);
+        if (hasNewLevel && healthBar?.Widgets.FindOrNull("badge") is { } badge)
             new ScaleFeedback(badge, Swelling, Swollen).Play(App);
         strikeLeft = EntityViews.Instance is { HasJumped: true } ? 0 : strikeLeft - time;
         if (strikes != null) strikes.Visible = strikeLeft > 0;
@@ -214,7 +217,8 @@ public sealed class CharacterUIMain : Component
     void MeasureHead()
     {
         if (look == View.Player!.Puppet && lookScale == View.LookScale) return;
-        (look, lookScale) = (View.Player.Puppet, View.LookScale);
+        look = View.Player.Puppet;
+        lookScale = View.LookScale;
         head = -look.GetBounds().Y * View.LookScale;
     }
 
@@ -228,25 +232,28 @@ public sealed class CharacterUIMain : Component
 
     void OnChangesHealth(in EventChangesHealth e)
     {
-        if (e.IsImmunity) ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, true);
-        else if (e.Amount < 0 && taken != null)
+        if (e.IsImmunity)
+        {
+            ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, true);
+            return;
+        }
+        if (e.Amount < 0 && taken != null)
         {
             taken.Add(-e.Amount.ToFloat());
             if (GameManager.GetEntityTransform(e.Owner)?.GetComponent<CharacterUIMain>() is { } striker)
                 striker.strikeLeft = StrikeTime;
+            return;
         }
-        else if ((int)e.Amount != 0
-            && (GameManager.IsLocalPlayer(e.Target, true) || GameManager.IsLocalPlayer(e.Owner, true)))
+        if ((int)e.Amount == 0) return;
+        if (!GameManager.IsLocalPlayer(e.Target, true) && !GameManager.IsLocalPlayer(e.Owner, true)) return;
+        if ((e.Flags & EffectFlags.Continuous) == 0)
         {
-            if ((e.Flags & EffectFlags.Continuous) == 0)
-            {
-                ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, false);
-                return;
-            }
-            damageType = e.DamageType;
-            if (healthToastCD <= 0) healthToastCD = continuousTime;
-            healthToastAmount += e.Amount;
+            ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, false);
+            return;
         }
+        damageType = e.DamageType;
+        if (healthToastCD <= 0) healthToastCD = continuousTime;
+        healthToastAmount += e.Amount;
     }
 
     void ShowChangesHealthFeedbacks(int value, DamageType type, bool immunity)
@@ -260,14 +267,22 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>The side of the screen on which a number covers neither fighter: 1 for right, −1 for left.</summary>
-    float FreeSide =>
-        GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } own
-            && (own == View ? View.FaceRight : own.Ground.X > View.Ground.X) != View.World.IsMirrored ? -1 : 1;
+    float FreeSide
+    {
+        get
+        {
+            if (GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is not { } own) return 1;
+            bool isOtherOnRight = own == View ? View.FaceRight : own.Ground.X > View.Ground.X;
+            return isOtherOnRight != View.World.IsMirrored ? -1 : 1;
+        }
+    }
 
     static FloatingNumberType TypeOf(DamageType type) => type switch
     {
-        DamageType.Physical => FloatingNumberType.PhysicalDamage, DamageType.Magic => FloatingNumberType.MagicDamage,
-        DamageType.None or DamageType.Percentage => FloatingNumberType.TrueDamage, _ => FloatingNumberType.Damage,
+        DamageType.Physical => FloatingNumberType.PhysicalDamage,
+        DamageType.Magic => FloatingNumberType.MagicDamage,
+        DamageType.None or DamageType.Percentage => FloatingNumberType.TrueDamage,
+        _ => FloatingNumberType.Damage,
     };
 
     void OnAddCoin(in EventAddCoin e)

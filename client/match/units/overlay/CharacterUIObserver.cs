@@ -15,9 +15,11 @@ public sealed unsafe class CharacterUIObserver
         Widgets = widgets;
         var found = new List<UIElement>();
         foreach (var type in Enum.GetValues<UIElementPropertyType>())
-            if (widgets.FindOrNull(type.ToString()) is Widget widget)
-                found.Add(new(type, widget, type == UIElementPropertyType.Health
-                    ? widgets.FindOrNull("InverseFill") as Widget : null));
+        {
+            if (widgets.FindOrNull(type.ToString()) is not Widget widget) continue;
+            var inverseFill = type == UIElementPropertyType.Health ? widgets.FindOrNull("InverseFill") as Widget : null;
+            found.Add(new(type, widget, inverseFill));
+        }
         elements = [.. found];
         health = widgets.FindOrNull(nameof(UIElementPropertyType.Health));
     }
@@ -44,10 +46,10 @@ public sealed unsafe class CharacterUIObserver
         bool isFriend = unit.CharacterData->TeamID == ForOfWar.Instance?.teamID;
         lost = isFriend ? settings.HeroTeamHealthInverseColor : settings.HeroEnemyTeamHealthInverseColor;
         if (unit.CharacterData->Type == UnitType.NPC) return settings.NPCHealthColor;
-        if (unit.PlayerData == null) return isFriend ? settings.MinionFriendTeamHealthColor
-            : settings.MinionEnemyTeamHealthColor;
-        return GameManager.IsLocalPlayer(unit.Entity, true) ? settings.LocalPlayerHealthColor
-            : isFriend ? settings.HeroFriendTeamHealthColor : settings.HeroEnemyTeamHealthColor;
+        if (unit.PlayerData == null)
+            return isFriend ? settings.MinionFriendTeamHealthColor : settings.MinionEnemyTeamHealthColor;
+        if (GameManager.IsLocalPlayer(unit.Entity, true)) return settings.LocalPlayerHealthColor;
+        return isFriend ? settings.HeroFriendTeamHealthColor : settings.HeroEnemyTeamHealthColor;
     }
 
     /// <summary>Centres the health strip above the unit, whatever hangs beside the strip.</summary>
@@ -55,7 +57,8 @@ public sealed unsafe class CharacterUIObserver
     {
         float strip = health!.Position.X + health.Size.X * (.5f - health.Pivot.X)
             + health.Parent!.Size.X * health.Anchor.X;
-        (Widgets.Anchor, Widgets.Pivot) = (Vector2.Zero, new(0, 1));
+        Widgets.Anchor = Vector2.Zero;
+        Widgets.Pivot = new(0, 1);
         Widgets.Position = head - new Vector2(strip, 0);
     }
 }

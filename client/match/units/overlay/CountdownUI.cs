@@ -15,8 +15,12 @@ public sealed class CountdownUI : Component
     static readonly SingletonComponent<CountdownUI> own = new();
     public static CountdownUI? Instance { get => own.Value; private set => own.Value = value; }
 
-    protected override void OnCreate() =>
-        (Instance, ring, alive) = (this, Node.Find<Widget>("wait"), Scene.Root.FindOrNull("alive"));
+    protected override void OnCreate()
+    {
+        Instance = this;
+        ring = Node.Find<Widget>("wait");
+        alive = Scene.Root.FindOrNull("alive");
+    }
 
     public void Show(bool isDead)
     {

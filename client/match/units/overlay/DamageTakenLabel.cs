@@ -15,8 +15,15 @@ public sealed class DamageTakenLabel(Widget plate)
     int shown;
 
     /// <summary>The right edge of the plate, or that of the bar while the plate is hidden.</summary>
-    public float Right => plate.Visible ? plate.Position.X + plate.Size.X * (1 - plate.Pivot.X)
-        + plate.Parent!.Size.X * plate.Anchor.X : plate.Parent!.Size.X;
+    public float Right
+    {
+        get
+        {
+            float barWidth = plate.Parent!.Size.X;
+            if (!plate.Visible) return barWidth;
+            return plate.Position.X + plate.Size.X * (1 - plate.Pivot.X) + barWidth * plate.Anchor.X;
+        }
+    }
 
     public void Add(float lost)
     {
@@ -29,7 +36,8 @@ public sealed class DamageTakenLabel(Widget plate)
     {
         plate.Visible = age < Stay && sum >= 1;
         if (!plate.Visible) return;
-        if (shown != (int)sum) plate.Text = Numbers.Format(-(shown = (int)sum));
+        if (shown != (int)sum) plate.Text = Numbers.Format(-(int)sum);
+        shown = (int)sum;
         plate.Alpha = Math.Min(1, (Stay - age) / Fade);
         plate.Scale = 1 + .25f * Ease.Out.At(Math.Max(0, 1 - age / Pop));
         age += time;

@@ -21,33 +21,45 @@ public sealed class EmoticonCat : Component
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.Player!;
 
-    EmoticonCat(EntityView hero, string clip) =>
-        (this.hero, this.clip, fowClient) = (hero, clip, hero.GetComponent<FogOfWarClient>());
+    EmoticonCat(EntityView hero, string clip)
+    {
+        this.hero = hero;
+        this.clip = clip;
+        fowClient = hero.GetComponent<FogOfWarClient>();
+    }
 
     /// <summary>Shows an emoticon beside a hero. Emoticons that this version doesn't know are ignored.</summary>
     public static void Show(EntityRef hero, int emoticon)
     {
-        if (EmoticonList.GetEmoticonInfo(emoticon) is not { } info
-            || GameManager.GetEntityTransform(hero) is not { } view) return;
+        if (EmoticonList.GetEmoticonInfo(emoticon) is not { } info) return;
+        if (GameManager.GetEntityTransform(hero) is not { } view) return;
         string[] shown = info.icon.Split('/', ':');                 // cat/LOOK:CLIP:FRAME
+        var puppet = view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1]);
         var cat = view.World.Add(new EntityView(EntityRef.None, null)
-            { Player = new SpriteClipPlayer(view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1])), LookScale = 0,
-                SortingOffset = 1, HasShadow = false });
+        {
+            Player = new SpriteClipPlayer(puppet), LookScale = 0, SortingOffset = 1, HasShadow = false,
+        });
         cat.Attach(new EmoticonCat(view, shown[2])).Init();
     }
 
     void Init()
     {
         // To the left of the hero, as the hero's own team sees it.
-        int side = hero.Has<CharacterData>() && hero.Get<CharacterData>().TeamID == 1
-            && GameManager.GetLocalEntityTeamID() == 1 ? -1 : 1;
+        bool isMirrored = hero.Has<CharacterData>() && hero.Get<CharacterData>().TeamID == 1
+            && GameManager.GetLocalEntityTeamID() == 1;
+        int side = isMirrored ? -1 : 1;
         float top = hero.Top / World.PixelsPerUnit;
-        (from, to) = (new(side * .05f, top - 1), new(side * -Away, top + Above));
+        from = new(side * .05f, top - 1);
+        to = new(side * -Away, top + Above);
         Clip.Play("idle", 1);
         App.Tweens.Run(this, PopIn, Grow, Ease.OutBack, then: Begin);
     }
 
-    void Grow(float share) => (View.LookScale, at) = (Size * Math.Max(0, share), Vector2.Lerp(from, to, share));
+    void Grow(float share)
+    {
+        View.LookScale = Size * Math.Max(0, share);
+        at = Vector2.Lerp(from, to, share);
+    }
 
     void Begin()
     {
@@ -65,7 +77,8 @@ public sealed class EmoticonCat : Component
             View.Destroy();
             return;
         }
-        (View.Ground, View.Height) = (hero.Ground + new Vector2(at.X, 0), at.Y + hero.Height);
+        View.Ground = hero.Ground + new Vector2(at.X, 0);
+        View.Height = at.Y + hero.Height;
         View.LookAlpha = IsSeen ? 1 : 0;
         if (!isVisibleForLocals)
         {

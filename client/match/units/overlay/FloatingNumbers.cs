@@ -13,16 +13,18 @@ public sealed class FloatingNumbers : Component
     /// <summary>Seconds within which damage of one kind is added up in one number, and so is healing.</summary>
     const float Burst = .3f;
 
-    static readonly Color[] colours = [.. ((string[])["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF",
-        "#FFFFFF"]).Select(Colours.Parse)];
+    static readonly Color[] colours = [.. ((string[])
+        ["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
 
     /// <summary>
     /// Where a number goes if it would cover another one, in widths and heights of its own. Up comes last, because the
     /// bar there would hide it.
     /// </summary>
     static readonly Vector2[] places =
-        [Vector2.Zero, new(0, 1), new(0, 2), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(2, 0), new(-2, 0),
-            new(0, -1), new(1, -1), new(-1, -1)];
+    [
+        Vector2.Zero, new(0, 1), new(0, 2), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(2, 0), new(-2, 0),
+        new(0, -1), new(1, -1), new(-1, -1),
+    ];
 
     readonly GameObjectPoolData feedbacksPool = new();
     readonly List<Flying> playing = [];
@@ -60,16 +62,21 @@ public sealed class FloatingNumbers : Component
         label.Visible = true;
         label.Text = type switch
         {
-            FloatingNumberType.Immunity => MenuManager.Localization("免疫"), FloatingNumberType.Coin =>
-                "+" + Numbers.Format(value),
+            FloatingNumberType.Immunity => MenuManager.Localization("免疫"),
+            FloatingNumberType.Coin => "+" + Numbers.Format(value),
             _ => Numbers.Format(Math.Abs(value)),
         };
         label.Style = label.Style with { Colour = colours[(int)type] };
-        (label.Anchor, label.Pivot) = (Vector2.Zero, new(.5f));
+        label.Anchor = Vector2.Zero;
+        label.Pivot = new(.5f);
         label.ToFront();
         Vector2 room = new((label.SizeFor(label.Size).X + Gap) * size, label.Style.Size * size * High);
-        playing.Add(FindPlace(new() { Label = label, View = view, From = from, Ground = view.Ground, Size = size,
-            Room = room, Type = type, Value = value }));
+        var number = new Flying
+        {
+            Label = label, View = view, From = from, Ground = view.Ground, Size = size, Room = room, Type = type,
+            Value = value,
+        };
+        playing.Add(FindPlace(number));
         if (Screen.Trace.IsOn) Screen.Trace.Line($"number {type} {value}");
     }
 
@@ -119,8 +126,9 @@ public sealed class FloatingNumbers : Component
     static bool Covers(in Flying number, in Flying other)
     {
         var ahead = new Vector2(0, Risen(other));
-        return Vector2.Abs(Beginning(other) + other.Aside - ahead / 2 - Beginning(number) - number.Aside) - (other.Room
-            + number.Room + ahead) / 2 is { X: < 0, Y: < 0 };
+        var distance = Vector2.Abs(Beginning(other) + other.Aside - ahead / 2 - Beginning(number) - number.Aside);
+        var needed = (other.Room + number.Room + ahead) / 2;
+        return distance.X < needed.X && distance.Y < needed.Y;
     }
 
     static float Risen(in Flying number) => Rise * (1 - MathF.Pow(1 - number.Age / Life, 3));
@@ -143,9 +151,11 @@ public sealed class FloatingNumbers : Component
         }
     }
 
-    static Vector2 Beginning(in Flying number) =>
-        EntityViews.Instance?.Node is World world
-            ? world.ToCanvas(number.Ground, number.From.Y) + new Vector2(number.From.X * world.Unit, 0) : default;
+    static Vector2 Beginning(in Flying number)
+    {
+        if (EntityViews.Instance?.Node is not World world) return default;
+        return world.ToCanvas(number.Ground, number.From.Y) + new Vector2(number.From.X * world.Unit, 0);
+    }
 
     void Place(in Flying number)
     {

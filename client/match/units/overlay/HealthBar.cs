@@ -16,7 +16,8 @@ public sealed class HealthBar
     {
         this.followed = followed;
         background = (Widget)canvas.Add(followed.Scene!.App.Screens.Part("hud", "plainBar"));
-        (background.Anchor, background.Pivot) = (Vector2.Zero, Vector2.Zero);
+        background.Anchor = Vector2.Zero;
+        background.Pivot = Vector2.Zero;
         health = background.Find<Widget>("health");
         energy = background.Find<Widget>("energy");
         level = background.Find<Widget>("level");
@@ -31,7 +32,8 @@ public sealed class HealthBar
 
     public void Show(float healthShare, float energyShare)
     {
-        (health.Fill, energy.Fill) = (Math.Clamp(healthShare, 0, 1), Math.Clamp(energyShare, 0, 1));
+        health.Fill = Math.Clamp(healthShare, 0, 1);
+        energy.Fill = Math.Clamp(energyShare, 0, 1);
         background.Position = followed.World.ToCanvas(followed.Ground, followed.Height) + positionCorrection;
     }
 
@@ -46,9 +48,11 @@ public sealed class HealthBarUpdater : Component
 
     EntityView View => (EntityView)Node;
 
-    protected override void OnStart() =>
-        bar = new(View, Scene.Root.Find("Canvas"), View.Has<PlayerData>() ? GameManager.NameOf(View.Frame!, View.Entity)
-            : "");
+    protected override void OnStart()
+    {
+        string name = View.Has<PlayerData>() ? GameManager.NameOf(View.Frame!, View.Entity) : "";
+        bar = new(View, Scene.Root.Find("Canvas"), name);
+    }
 
     protected override void OnLateUpdate(float time)
     {
@@ -56,11 +60,13 @@ public sealed class HealthBarUpdater : Component
             && View.GetComponent<FogOfWarClient>() is not { IsVisible: false };
         if (!View.Has<CharacterData>()) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        bar.Show(Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue).ToFloat(),
-            Fp.SafeDiv(unit.BaseStats.Energy.Value, unit.BaseStats.Energy.MaxValue).ToFloat());
+        ref readonly var stats = ref unit.BaseStats;
+        bar.Show(Fp.SafeDiv(stats.Health.Value, stats.Health.MaxValue).ToFloat(),
+            Fp.SafeDiv(stats.Energy.Value, stats.Energy.MaxValue).ToFloat());
         if (level == unit.Level) return;
         if (level >= 0) FloatingText.Show(View, Numbers.Level(unit.Level + 1));
-        bar.OnLevelChanged((level = unit.Level) + 1);
+        level = unit.Level;
+        bar.OnLevelChanged(level + 1);
     }
 
     protected override void OnDestroy() => bar?.Destroy();

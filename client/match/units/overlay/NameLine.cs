@@ -22,9 +22,15 @@ public sealed unsafe class NameLine(Widget line)
         ref readonly var data = ref *unit.CharacterData;
         bool isLeaving = data.IsBackToCity && data.BackToCityTime > 0;
         lasting.Visible = isLeaving || data.PlayerState != PlayerState.Normal;
-        line.Text = lasting.Visible ? "" : name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
-        if (!lasting.Visible) return;
-        what.Text = isLeaving ? recall ??= MenuManager.Localization("Recall") : Say(data.PlayerState);
+        if (!lasting.Visible)
+        {
+            name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
+            line.Text = name;
+            return;
+        }
+        line.Text = "";
+        recall ??= MenuManager.Localization("Recall");
+        what.Text = isLeaving ? recall : Say(data.PlayerState);
         var share = isLeaving ? data.BackToCityTime / RuntimeConfig.RecallTime
             : Fp.SafeDiv(data.StateTime, data.Held.Whole);
         left.Fill = Math.Clamp(share.ToFloat(), 0, 1);

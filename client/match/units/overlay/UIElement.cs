@@ -3,8 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-public enum UIElementPropertyType { Health, Energy, Nick, Level, Stats, AutoAttack, SpecialAttack, XP, InventoryItem,
-    Cooldown, State, Spliter, Shield }
+public enum UIElementPropertyType
+{
+    Health, Energy, Nick, Level, Stats, AutoAttack, SpecialAttack, XP, InventoryItem, Cooldown, State, Spliter, Shield,
+}
 
 /// <summary>
 /// A widget of a bar or panel that shows one property of a unit. It is only written when the value has changed.
@@ -35,29 +37,35 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
                 fill.Visible = shield > 0;
                 if (shield > 0) SetFill((shield + seen) / max);
                 break;
-            case UIElementPropertyType.Spliter:
-                if (Changes((int)max)) fill.Detail = fill.Detail with { Of = max / NotchHealth };
+            case UIElementPropertyType.Spliter: SetNotches(max); break;
+            case UIElementPropertyType.Energy when unit.PlayerData != null:
+                SetFill(Fp.SafeDiv(stats.Energy.Value, stats.Energy.MaxValue).ToFloat());
                 break;
-            case UIElementPropertyType.Energy when unit.PlayerData != null: SetFill(Fp.SafeDiv(stats.Energy.Value,
-                stats.Energy.MaxValue).ToFloat()); break;
-            case UIElementPropertyType.XP
-                when unit.PlayerData != null: SetFill(Fp.SafeDiv(data.XP, data.LevelXP).ToFloat()); break;
-            case UIElementPropertyType.Level when unit.PlayerData != null:
-                if (Changes(data.Level + 1)) fill.Text = Numbers.Format(data.Level + 1);
+            case UIElementPropertyType.XP when unit.PlayerData != null:
+                SetFill(Fp.SafeDiv(data.XP, data.LevelXP).ToFloat());
                 break;
+            case UIElementPropertyType.Level when unit.PlayerData != null: SetNumber(data.Level + 1); break;
             case UIElementPropertyType.Cooldown:
-                int left = data.IsDead && GameManager.IsLocalPlayer(unit.Entity, true) ? (int)data.Cooldown + 1 : 0;
-                if (Changes(left)) fill.Text = left == 0 ? "" : Numbers.Format(left);
+                bool isWaiting = data.IsDead && GameManager.IsLocalPlayer(unit.Entity, true);
+                SetNumber(isWaiting ? (int)data.Cooldown + 1 : 0);
                 break;
             case UIElementPropertyType.State when unit.PlayerData != null: line!.Update(unit); break;
         }
     }
 
-    bool Changes(int number)
+    /// <summary>Shows a number, and nothing for 0.</summary>
+    void SetNumber(int number)
     {
-        if (number == lastNumber) return false;
+        if (number == lastNumber) return;
         lastNumber = number;
-        return true;
+        fill.Text = number == 0 ? "" : Numbers.Format(number);
+    }
+
+    void SetNotches(float maxHealth)
+    {
+        if ((int)maxHealth == lastNumber) return;
+        lastNumber = (int)maxHealth;
+        fill.Detail = fill.Detail with { Of = maxHealth / NotchHealth };
     }
 
     public void SetColor(Color colour) => fill.Tint = colour;
@@ -71,7 +79,8 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
     {
         share = Math.Clamp(share, 0, 1);
         if (share == lastFill) return;
-        fill.Fill = lastFill = share;
+        lastFill = share;
+        fill.Fill = share;
         if (inverseFill != null) inverseFill.Fill = share - 1;
     }
 

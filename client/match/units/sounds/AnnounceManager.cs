@@ -35,8 +35,9 @@ public sealed class AnnounceManager : Component
 
     protected override void OnUpdate(float time)
     {
-        if (voice.IsPlaying || !calls.TryDequeue(out var line) && !news.TryDequeue(out line)) return;
-        voice.Clip = line;
+        var waiting = calls.Count > 0 ? calls : news;
+        if (voice.IsPlaying || waiting.Count == 0) return;
+        voice.Clip = waiting.Dequeue();
         voice.Play();
     }
 }

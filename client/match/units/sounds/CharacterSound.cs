@@ -52,22 +52,30 @@ public sealed unsafe class CharacterSound : Component
         fowClient = View.GetComponent<FogOfWarClient>();
         startVoiceTimeout = 6 + chance.NextSingle() * 6;
         voiceAudioSource = new(App.Sound);
+        string hero = HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity));
         SoundBehaviors = View.Get<CharacterData>().Type switch
         {
-            UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"), UnitType.Base =>
-                UnitSounds.OfBuilding(App, "BaseFalls"),
-            _ =>
-                UnitSounds.OfHero(App, HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity)),
-                    View.Get<Abilities>().GetAbility(View.Frame!,
-                        AbilityType.Attack)->DelayInstantiateProjectile.ToFloat()),
+            UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"),
+            UnitType.Base => UnitSounds.OfBuilding(App, "BaseFalls"),
+            _ => UnitSounds.OfHero(App, hero, GetAttackDelay()),
         };
-        string end = $"heroes/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity))}/form_end";
+        string end = $"heroes/{hero}/form_end";
         if (View.Has<PlayerData>() && App.Sound.Has(end))
-            allSfx.Add(sfxCompositeAnimationEnd = FeedbackPlayer.OfSound(App, end));
+        {
+            sfxCompositeAnimationEnd = FeedbackPlayer.OfSound(App, end);
+            allSfx.Add(sfxCompositeAnimationEnd);
+        }
         foreach (var behavior in SoundBehaviors)
             foreach (var trigger in behavior.SoundTriggers)
                 if (trigger.Feedbacks is { } set) Sort(trigger, set);
         Node.Attach(new Listener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover));
+    }
+
+    /// <summary>Returns the seconds from the start of an attack until it hits or its shot flies off.</summary>
+    float GetAttackDelay()
+    {
+        var attack = View.Get<Abilities>().GetAbility(View.Frame!, AbilityType.Attack);
+        return attack->DelayInstantiateProjectile.ToFloat();
     }
 
     void Sort(SoundTrigger trigger, FeedbackPlayer set)
@@ -90,10 +98,9 @@ public sealed unsafe class CharacterSound : Component
         if (fadeDuration > 0) fadeDuration -= time;
         else if (!isPress) StopFeedbacks(Find(BehaviorType.Skill_1, TriggerType.SfxHold).Feedbacks);
         if (voiceoverMovePlayTimed > 0) voiceoverMovePlayTimed -= time;
+        if (voiceoverMovePlayTimed > 0 || frame.Global.GameTime.ToFloat() <= startVoiceTimeout) return;
         var controller = frame.Find<KCC>(View.Entity);
-        if (controller == null || voiceoverMovePlayTimed > 0 || frame.Global.GameTime.ToFloat() <= startVoiceTimeout
-            || controller->Velocity.Length < AnimationSystem.MovingFrom)
-            return;
+        if (controller == null || controller->Velocity.Length < AnimationSystem.MovingFrom) return;
         Speak(BehaviorType.Move, TriggerType.VoiceoverIdle);
         voiceoverMovePlayTimed = chance.Next(15, 20);
     }
@@ -166,8 +173,8 @@ public sealed unsafe class CharacterSound : Component
         var line = Find(behavior, trigger);
         // A death cuts off any line, a kill any but the line of another kill: calls are common, and the next one comes
         // soon.
-        bool cutsOff = behavior == BehaviorType.Death || behavior == BehaviorType.Kill
-            && line.Feedbacks is { IsPlaying: false };
+        bool cutsOff = behavior == BehaviorType.Death
+            || behavior == BehaviorType.Kill && line.Feedbacks is { IsPlaying: false };
         if (cutsOff) Say(line.Feedbacks, View.Entity, line.chance);
         else PlayVoiceover(line.Feedbacks, View.Entity, line.chance);
     }
@@ -176,9 +183,11 @@ public sealed unsafe class CharacterSound : Component
 
     static BehaviorType? BehaviorOf(AbilityType type) => type switch
     {
-        AbilityType.Attack => BehaviorType.Attack, AbilityType.Skill_1 => BehaviorType.Skill_1,
+        AbilityType.Attack => BehaviorType.Attack,
+        AbilityType.Skill_1 => BehaviorType.Skill_1,
         AbilityType.Skill_2 => BehaviorType.Skill_2,
-        AbilityType.Skill_3 => BehaviorType.Skill_3, _ => null,
+        AbilityType.Skill_3 => BehaviorType.Skill_3,
+        _ => null,
     };
 
     void OnAbilityTriggeredPre(AbilityType type)
@@ -247,15 +256,16 @@ public sealed unsafe class CharacterSound : Component
     void OnPlayCompositeAnimation(CompositeAnimationState state, AbilityType type)
     {
         if (state == CompositeAnimationState.End) PlayFeedbacks(sfxCompositeAnimationEnd, checkPlaying: true);
-        if (state != CompositeAnimationState.Start || type == AbilityType.Attack
-            || BehaviorOf(type) is not { } behavior) return;
+        if (state != CompositeAnimationState.Start || type == AbilityType.Attack) return;
+        if (BehaviorOf(type) is not { } behavior) return;
         Sound(behavior, TriggerType.SfxRelease);
         Speak(behavior, TriggerType.VoiceoverRelease);
     }
 
     void OnCharacterState(bool dead, UnitType type)
     {
-        if (!isDead.DetectChange(dead) || !dead) return;
+        bool hasChanged = isDead.DetectChange(dead);
+        if (!hasChanged || !dead) return;
         if (type is UnitType.Base or UnitType.Tower) Sound(BehaviorType.Death, TriggerType.Explosion);
         else
         {

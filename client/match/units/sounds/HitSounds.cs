@@ -40,8 +40,8 @@ public sealed unsafe class HitSounds : Component
 
     void OnChangesHealth(in EventChangesHealth e)
     {
-        if ((e.Flags & EffectFlags.Continuous) != 0 || (int)e.Amount == 0 || !IsLocal(e.Target) && !IsLocal(e.Owner)
-            || !View.Has<CharacterData>()) return;
+        if ((e.Flags & EffectFlags.Continuous) != 0 || (int)e.Amount == 0) return;
+        if (!IsLocal(e.Target) && !IsLocal(e.Owner) || !View.Has<CharacterData>()) return;
         if (e.Amount > 0)
         {
             Play("hits/Heal");
@@ -50,15 +50,17 @@ public sealed unsafe class HitSounds : Component
         bool isTaken = IsLocal(e.Target);
         ref readonly var unit = ref View.Get<CharacterData>();
         bool isHeavy = unit.IsCriticalHit || -e.Amount > unit.BaseStats.Health.MaxValue * (Fp)(double)Heavy;
-        Play(e.DamageType is DamageType.Magic or DamageType.PercentageMagic
-            ? "hits/Magic" : isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight",
-            pitch: isTaken ? Taken : 0, kind: isTaken ? SoundKind.Pain : SoundKind.Own);
+        string clip = isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight";
+        if (e.DamageType is DamageType.Magic or DamageType.PercentageMagic) clip = "hits/Magic";
+        Play(clip, pitch: isTaken ? Taken : 0, kind: isTaken ? SoundKind.Pain : SoundKind.Own);
     }
 
     void OnCharacterState(bool dead, UnitType type)
     {
-        if (isDead.DetectChange(dead) && dead && type is UnitType.Hero or UnitType.Minion)
-            Play(type == UnitType.Hero ? "match/HeroDeath" : "match/MinionDeath");
+        bool hasChanged = isDead.DetectChange(dead);
+        if (!hasChanged || !dead) return;
+        if (type == UnitType.Hero) Play("match/HeroDeath");
+        else if (type == UnitType.Minion) Play("match/MinionDeath");
     }
 
     void OnAbilityTriggered(AbilityType type)
@@ -73,17 +75,22 @@ public sealed unsafe class HitSounds : Component
     {
         if (!View.Has<PlayerData>() || !IsLocal(View.Entity) || !View.Has<CharacterData>()) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        bool slow = unit.PlayerState == PlayerState.SlowDown, shield = unit.BaseStats.Shield.Value > 0;
-        if (isSlow.DetectChange(slow) && slow && !unit.IsDead) Play("hits/Slow");
-        if (!hasShield.DetectChange(shield) || unit.IsDead) return;
+        bool slow = unit.PlayerState == PlayerState.SlowDown;
+        bool hasSlowChanged = isSlow.DetectChange(slow);
+        bool shield = unit.BaseStats.Shield.Value > 0;
+        bool hasShieldChanged = hasShield.DetectChange(shield);
+        if (unit.IsDead) return;
+        if (hasSlowChanged && slow) Play("hits/Slow");
+        if (!hasShieldChanged) return;
         if (shield) Play("hits/Shield");
         else if (View.Frame!.Tick - unit.InjuredFrame <= Broken) Play("hits/ShieldBreaks");
     }
 
     void Play(string clip, float volume = 1, float pitch = 0, SoundKind? kind = null)
     {
-        if (View.LookAlpha > 0 && View.World.IsAudible(View.Ground))
-            App.Sound.Play(clip, volume, View.World.ToSoundPosition(View.Ground), pitch + pitches.Next(),
-                kind ?? View.SoundKind);
+        if (View.LookAlpha <= 0 || !View.World.IsAudible(View.Ground)) return;
+        var place = View.World.ToSoundPosition(View.Ground);
+        pitch += pitches.Next();
+        App.Sound.Play(clip, volume, place, pitch, kind ?? View.SoundKind);
     }
 }

@@ -20,11 +20,13 @@ public sealed unsafe class ItemPlaySfx : Component
 
     void Play(AssetRef<AudioPlaybackData> sound)
     {
-        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null
-            || frame.Assets.Find(sound) is not { } known) return;
+        if (View.Frame is not { } frame) return;
+        var item = frame.Find<ItemData>(View.Entity);
+        if (item == null || frame.Assets.Find(sound) is not { } known) return;
         bool isOwn = GameManager.IsLocalPlayer(item->Owner, true);
         var source = isOwn ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
-        App.Sound.Play(known.Name, place: View.World.ToSoundPosition(source.Ground), pitch: pitches.Value.Next(),
+        float pitch = pitches.Value.Next();
+        App.Sound.Play(known.Name, place: View.World.ToSoundPosition(source.Ground), pitch: pitch,
             kind: isOwn ? SoundKind.Own : SoundKind.Around);
     }
 }

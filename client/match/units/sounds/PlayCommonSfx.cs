@@ -23,8 +23,8 @@ public sealed unsafe class PlayCommonSfx : Component
     {
         var unit = View.Frame == null ? null : View.Frame.Find<CharacterData>(View.Entity);
         if (type is CommonSfxType.Recall or CommonSfxType.Recovery && (unit == null || unit->IsDead)) return;
-        if (type is CommonSfxType.SkillLevelUp or CommonSfxType.PurchaseEquipment
-            && !GameManager.IsLocalPlayer(View.Entity, true)) return;
+        bool isPrivate = type is CommonSfxType.SkillLevelUp or CommonSfxType.PurchaseEquipment;
+        if (isPrivate && !GameManager.IsLocalPlayer(View.Entity, true)) return;
         if (View.GetComponent<FogOfWarClient>()?.IsVisibleForLocals() == false) return;
         string clip = "match/" + type;
         var place = View.World.ToSoundPosition(View.Ground);

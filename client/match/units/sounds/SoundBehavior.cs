@@ -4,8 +4,11 @@ namespace Velmora.Client.Match;
 
 public enum BehaviorType { Attack, Skill_1, Skill_2, Skill_3, Death, Move, Kill }
 
-public enum TriggerType { SfxRelease, SfxPress, SfxHold, SfxStrengthen, VoiceoverPress, VoiceoverRelease, VoiceoverIdle,
-    Explosion, VoiceoverStrengthen }
+public enum TriggerType
+{
+    SfxRelease, SfxPress, SfxHold, SfxStrengthen, VoiceoverPress, VoiceoverRelease, VoiceoverIdle, Explosion,
+    VoiceoverStrengthen,
+}
 
 /// <summary>
 /// A sound and its trigger. Playing it may change the feedbacks; chance and delay keep their original values.
@@ -43,16 +46,21 @@ static class UnitSounds
         SoundTrigger Sound(TriggerType type, string name, float chance = 100, bool isOften = false, float delay = 0)
         {
             string clip = $"heroes/{hero}/{name}";
-            var pitches = isOften ? new Pitches() : null;
-            return new(type, app.Sound.Has(clip)
-                ? new(app, new SoundFeedback { Clips = [clip], Pitches = pitches, Chance = chance,
-                    InitialDelay = delay }) : null, chance, delay);
+            if (!app.Sound.Has(clip)) return new(type, null, chance, delay);
+            var sound = new SoundFeedback
+            {
+                Clips = [clip], Pitches = isOften ? new Pitches() : null, Chance = chance, InitialDelay = delay,
+            };
+            return new(type, new(app, sound), chance, delay);
         }
 
         // Strengthened attacks and skills without a sound of their own use the plain one.
-        SoundTrigger Strengthened(string name, bool isOften = false, float delay = 0) =>
-            Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen")
-                ? name + "_strengthen" : name, isOften: isOften, delay: delay);
+        SoundTrigger Strengthened(string name, bool isOften = false, float delay = 0)
+        {
+            bool hasOwn = app.Sound.Has($"heroes/{hero}/{name}_strengthen");
+            return Sound(TriggerType.SfxStrengthen, hasOwn ? name + "_strengthen" : name, isOften: isOften,
+                delay: delay);
+        }
 
         SoundBehavior Skill(BehaviorType type, string name) =>
             new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name),
@@ -61,9 +69,9 @@ static class UnitSounds
         return
         [
             new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: blow),
-                Strengthened("attack", isOften: true, blow),
-                Sound(TriggerType.VoiceoverRelease, "press", 12)),
-            Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"),
+                Strengthened("attack", isOften: true, blow), Sound(TriggerType.VoiceoverRelease, "press", 12)),
+            Skill(BehaviorType.Skill_1, "skill_1"),
+            Skill(BehaviorType.Skill_2, "skill_2"),
             Skill(BehaviorType.Skill_3, "skill_3"),
             new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")),
             new(BehaviorType.Kill, Sound(TriggerType.VoiceoverIdle, "kill")),
@@ -72,7 +80,9 @@ static class UnitSounds
     }
 
     /// <summary>Towers and palaces only make a sound when they fall.</summary>
-    public static SoundBehavior[] OfBuilding(App app, string falls) =>
-        [new(BehaviorType.Death, new SoundTrigger(TriggerType.Explosion,
-            FeedbackPlayer.OfSound(app, "match/" + falls)))];
+    public static SoundBehavior[] OfBuilding(App app, string falls)
+    {
+        var fall = new SoundTrigger(TriggerType.Explosion, FeedbackPlayer.OfSound(app, "match/" + falls));
+        return [new(BehaviorType.Death, fall)];
+    }
 }

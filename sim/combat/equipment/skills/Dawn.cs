@@ -7,7 +7,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     void Dawn()
     {
         if (!IsBasicHit || Victim == null) return;
-        int damage = IsSmall ? 40 : Inventory.IsRemoteHero(frame, owner) ? 100 : 50;
+        int damage = Inventory.IsRemoteHero(frame, owner) ? 100 : 50;
+        if (IsSmall) damage = 40;
         SpawnAll(Hit.Target, -damage * Hit.EquipmentEffectBonus);
     }
 }

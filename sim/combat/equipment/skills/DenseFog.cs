@@ -6,6 +6,8 @@ readonly ref partial struct EquipmentSkillRunner
     void DenseFog()
     {
         if (!Inventory.IsDisengageBattle(frame, owner)) return;
-        Stats.MagicShield.MaxValue = Stats.MagicShield.Value = 100 * Level + 200;
+        int strength = 100 * Level + 200;
+        Stats.MagicShield.MaxValue = strength;
+        Stats.MagicShield.Value = strength;
     }
 }

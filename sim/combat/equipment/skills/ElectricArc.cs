@@ -8,11 +8,14 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     [Spawns(2)]
     void ElectricArc()
     {
-        if (!IsBasicHit || !Spawn(1, Hit.Target, Hit.EquipmentEffectBonus * -(3 * Level + 40))) return;
+        if (!IsBasicHit) return;
+        if (!Spawn(1, Hit.Target, Hit.EquipmentEffectBonus * -(3 * Level + 40))) return;
         if (Victim == null || Victim->Type is UnitType.Tower or UnitType.Base) return;
-        if (++inventory.OrdinaryAttackCount < 3) return;
+        inventory.OrdinaryAttackCount++;
+        if (inventory.OrdinaryAttackCount < 3) return;
         inventory.OrdinaryAttackCount = 0;
-        var fork = frame.Find<ItemData>(Spawn(0, Hit.Target));
+        var arc = Spawn(0, Hit.Target);
+        var fork = frame.Find<ItemData>(arc);
         if (fork == null) return;
         foreach (ref var behavior in frame.Open(fork->BehaviorData))
             if (behavior.Field == BehaviorData.EJECTION) behavior.Ejection.Value = -(15 * Level + 135);

@@ -14,7 +14,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
         Fp strength = 500 - (Fp)1.5 * Stats.MagicDamage.ModifiedValue;
         for (int i = 0; i < skill.Projectiles.Count; i++)
         {
-            var item = frame.Find<ItemData>(Spawn(i, owner));
+            var spawned = Spawn(i, owner);
+            var item = frame.Find<ItemData>(spawned);
             if (item == null) return;
             foreach (ref var effect in frame.Open(item->Active))
                 if (effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Shield)

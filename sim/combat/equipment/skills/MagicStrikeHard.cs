@@ -6,6 +6,8 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void MagicStrikeHard()
     {
-        if (inventory.IsReleaseSkill) Charge(StrikeHardType.Magic, 0).IsSmallPieces = IsSmall;
+        if (!inventory.IsReleaseSkill) return;
+        ref var charge = ref Charge(StrikeHardType.Magic, 0);
+        charge.IsSmallPieces = IsSmall;
     }
 }

@@ -11,7 +11,8 @@ readonly ref partial struct EquipmentSkillRunner
         timer.Reset();
         bool isCalm = Inventory.IsDisengageBattle(frame, owner);
         if (isCalm) Spawn(0, owner);
-        if (Health < MaxHealth)
-            Spawn(1, owner, isCalm ? MaxHealth * Fp.FromRaw(1965) : (MaxHealth - Health) * (Fp)0.01 / 2);
+        if (Health >= MaxHealth) return;
+        Fp healing = isCalm ? MaxHealth * Fp.FromRaw(1965) : (MaxHealth - Health) * (Fp)0.01 / 2;
+        Spawn(1, owner, healing);
     }
 }

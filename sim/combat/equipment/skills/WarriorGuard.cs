@@ -8,8 +8,10 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void WarriorGuard()
     {
-        if (!Taken.IsEnabled || -TakenSince(3, false) <= MaxHealth * (IsSmall ? Fp.FromRaw(26215) : Third)) return;
+        Fp threshold = MaxHealth * (IsSmall ? Fp.FromRaw(26215) : Third);
+        if (!Taken.IsEnabled || -TakenSince(3, false) <= threshold) return;
         timer.Reset();
-        SpawnAll(owner, (IsSmall ? MaxHealth * Fp.FromRaw(3930) + 60 : MaxHealth * Fp.FromRaw(5240) + 320) / 4);
+        Fp healing = IsSmall ? MaxHealth * Fp.FromRaw(3930) + 60 : MaxHealth * Fp.FromRaw(5240) + 320;
+        SpawnAll(owner, healing / 4);
     }
 }

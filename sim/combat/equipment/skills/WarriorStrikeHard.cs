@@ -6,6 +6,8 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(2)]
     void WarriorStrikeHard()
     {
-        if (inventory.IsReleaseSkill) Charge(StrikeHardType.Warrior, 0).WarriorSpeedPrototype = skill.Projectiles[1];
+        if (!inventory.IsReleaseSkill) return;
+        ref var charge = ref Charge(StrikeHardType.Warrior, 0);
+        charge.WarriorSpeedPrototype = skill.Projectiles[1];
     }
 }

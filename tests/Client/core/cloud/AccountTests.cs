@@ -248,7 +248,7 @@ public sealed class AccountTests
         await Store.UpdateShareForm(joinDiscord: true);
         Store.ClearMemoryData();
         var answers = new TaskCompletionSource();
-        device.DelayResponse = request => request.Name == nameof(FindRows) ? answers.Task : Task.CompletedTask;
+        device.DelayResponse = request => request.Name == nameof(GetPlayersRows) ? answers.Task : Task.CompletedTask;
         var late = Store.GetShareForm();
         await device.SignIn.SignOut();
         Assert.True(await device.SignIn.Resume());

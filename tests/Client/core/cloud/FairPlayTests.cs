@@ -48,8 +48,7 @@ public sealed class FairPlayTests
 
         async Task<(string, int)[]> GetMails(Connection to)
         {
-            var mails = (await to.Request(new FindRows(new(PlayerMail.Class)))).Select(static mail =>
-                new Row(mail).As<PlayerMail>()).ToArray();
+            var mails = await device.Server.GetRows<PlayerMail>(to.SignedIn!.User.Id);
             Assert.All(mails, mail => Assert.Contains(mail.title, device.Screen.App.Texts.Keys));
             return [.. mails.Select(static mail => (mail.key!, mail.deductScore ?? 0)).Order()];
         }

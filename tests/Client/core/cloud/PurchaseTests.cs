@@ -51,9 +51,7 @@ public sealed class PurchaseTests
             ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
         {
             await Assert.ThrowsAsync<CloudException>(
-                () => Cloud.Connection.Request(new SaveRows(new RowChange(name) { InitialFields =
-                    new Fields { [field] = 9 },
-                    Set = new Fields { [field] = 9 } })));
+                () => Cloud.Connection.Request(new SaveSettings(name, new Fields { [field] = 9 })));
         }
     });
 

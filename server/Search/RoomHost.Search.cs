@@ -1,0 +1,186 @@
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+// The search for a match. A team room seats all of its players in a search room, and renews the seats until the match
+// has started. The search room alone decides whether it has.
+sealed partial class RoomHost
+{
+    const int MaxSearchAttempts = 10;
+
+    /// <summary>The players whose clients responded when the seats were last renewed.</summary>
+    string[] present = [];
+
+    // ---- in a team room
+
+    /// <summary>
+    /// Forgets players who have lost their seat in this team room during a match, as soon as that is over. Otherwise
+    /// they would be sent there when they come back.
+    /// </summary>
+    async Task<bool> ForgetLostPlayers()
+    {
+        string match = room!.Properties.Get(RoomProperties.Match);
+        string[] lost = [.. room.Properties.Get(RoomProperties.SearchingPlayers).Where(player => room.Find(player) == null)];
+        if (match == "" || lost.Length == 0 || room.Members.Count == 0) return false;
+        if (!await searchers.IsDecided(ServerRoom.KeyOf(Rules, match))) return false;
+        foreach (string player in lost) room.ReturnFromMatch(player);
+        return true;
+    }
+
+    /// <summary>Renews the seats of the team, or finds a search room for it. Called once a second.</summary>
+    async Task<bool> ContinueSearch(bool isRenewalDue)
+    {
+        if (room is not { IsSearching: true } team) return false;
+        string[] party = team.Properties.Get(RoomProperties.SearchingPlayers);
+        if (Array.Find(party, player => team.Find(player) == null) is { } missing)
+        {
+            await EndSearch(missing);
+            return true;
+        }
+        string[] before = present;
+        present = [.. party.Where(player => team.Find(player)!.IsResponsive(store.Now))];
+        if (team.SearchRoom != "")
+        {
+            if (!isRenewalDue && present.SequenceEqual(before)) return true;
+            var status = await Call(team.SearchRoom, search => search.RenewTeam(team.Name, present));
+            if (status != null)
+            {
+                team.ApplySearchStatus(status);
+                return true;
+            }
+            team.SearchRoom = "";                               // the others no longer wait for this team
+            team.IsChanged = true;
+        }
+        // In another search room, strangers would wait for a player who is away.
+        if (present.Length == party.Length) await FindSearchRoom(team, party);
+        return true;
+    }
+
+    /// <summary>Tells the search room at once that a player is away, so that no match starts with them.</summary>
+    async Task ReportAbsence()
+    {
+        if (room is { IsSearching: true, SearchRoom: not "" }) await ContinueSearch(isRenewalDue: false);
+    }
+
+    async Task FindSearchRoom(ServerRoom team, string[] party)
+    {
+        var directory = GrainFactory.Get<IRoomDirectory>(Rules);
+        // Others may still wait for one of the players in a match that has just started.
+        if (await directory.FindDrawnMatch(party) is { } drawn
+            && !await searchers.IsDecided(ServerRoom.KeyOf(Rules, drawn))) return;
+        if (await ReadSearchers(team, party) is not { } players) return;
+        for (string[] refused = []; refused.Length < MaxSearchAttempts; refused = [.. refused, team.SearchRoom])
+        {
+            var route = await directory.FindSearchRoom(players, refused);
+            players = route.Team;
+            team.SearchRoom = route.Room;
+            team.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
+            (team.IsChanged, team.IsListingOutdated) = (true, true);
+            // Stored first, so that another server finds the seats if this one fails now.
+            await Save();
+            var status = await Call(route.Room, search => search.SeatTeam(players, team.SearchingSince));
+            if (status == null) continue;
+            if (players[0].Searcher.IsLowPriority) team.SetProperties(new() { { RoomProperties.IsLowPriority, true } });
+            team.ApplySearchStatus(status);
+            return;
+        }
+    }
+
+    /// <summary>
+    /// Returns the players of the team, their leader first. If one of them may not search, it ends the search and returns
+    /// null.
+    /// </summary>
+    async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom team, string[] party)
+    {
+        var mode = team.Properties.Get(RoomProperties.Mode);
+        string leader = team.Properties.Get(RoomProperties.SearchLeader);
+        var players = new List<SearchingPlayer>();
+        foreach (string player in party.OrderBy(player => player != leader))
+            try
+            {
+                string[] friends = [.. party.Where(other => other != player)];
+                players.Add(new(player,
+                    await searchers.Read(player, mode, team.Name, friends, team.Find(player)!.IpAddress)));
+            }
+            catch (CloudException refusal) when (refusal.Code == (int)JoinFailure.InvalidOperation)
+            {
+                team.EndSearch(player, refusal.Message);
+                return null;
+            }
+        return [.. players];
+    }
+
+    /// <summary>Ends the search of the team because of a player, unless its match has started.</summary>
+    async Task EndSearch(string accountId)
+    {
+        var team = room!;
+        if (team.SearchRoom == "" || await Call(team.SearchRoom, search => search.RemoveTeam(team.Name)))
+            team.EndSearch(accountId, SearchObstacles.HasLeft);
+        else team.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
+    }
+
+    public Task ReportMatch(string searchRoom) => Handle(() =>
+    {
+        if (room is { IsSearching: true } && room.SearchRoom == searchRoom)
+            room.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
+        return true;
+    });
+
+    /// <summary>
+    /// Calls another room. If its server doesn't respond, it throws, and the caller or the next second tries again.
+    /// </summary>
+    async Task<T?> Call<T>(string name, Func<IRoomHost, Task<RoomResponse<T>>> request)
+    {
+        try
+        {
+            var response = await request(GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, name)));
+            return response.Error is { } error ? throw new CloudException(error.Code, error.Message) : response.Result;
+        }
+        catch (Exception exception) when (exception is OrleansException or TimeoutException)
+        {
+            throw new CloudException(CloudError.TryLater, "another server is taking over: " + exception.Message);
+        }
+    }
+
+    // ---- in a search room
+
+    public Task<RoomResponse<SearchStatus?>> SeatTeam(SearchingPlayer[] team, long since) => Handle(() =>
+    {
+        var search = room ?? CreateSearchRoom(team[0].Searcher);
+        search.Search!.Seat(search, team, since, store.Now, searcherCount);
+        room = search;
+        search.Search.Update(search, store.Now, searcherCount, quickStart);
+        return search.Search.GetStatus(search, team[0].Searcher.TeamRoom);
+    });
+
+    ServerRoom CreateSearchRoom(Searcher first) => new()
+    {
+        Name = Key[(Rules.Length + 1)..],
+        Rules = Rules,
+        StateNumber = Math.Max(store.Now, storedAt!.Value),
+        Search = Matchmaker.For(first, Random.Shared),
+        IsVisible = !first.PlaysBotsOnly,
+        Options = new(MatchMode.Of(first.Mode).Seats),
+        Properties = new() { { RoomProperties.Mode, first.Mode }, { RoomProperties.HasStarted, false } }
+    };
+
+    public Task<RoomResponse<SearchStatus?>> RenewTeam(string teamRoom, string[] present) => Handle(() =>
+    {
+        foreach (var member in room?.Members.FindAll(member => member.Searcher!.TeamRoom == teamRoom) ?? [])
+            if (present.Contains(member.User)) member.RecordContact(store.Now);
+            else member.MarkDisconnected(store.Now);
+        return room?.Search!.GetStatus(room, teamRoom);
+    });
+
+    public Task<RoomResponse<bool>> RemoveTeam(string teamRoom) =>
+        Handle(() => room?.Search!.Remove(room, teamRoom, store.Now) != false);
+
+    /// <summary>Tells the team rooms that the match has started, as soon as that is stored.</summary>
+    void ReportMatch(ServerRoom search)
+    {
+        if (search.Search is not { MatchMembers.Length: > 0, IsReported: false } started) return;
+        started.IsReported = true;
+        foreach (string teamRoom in search.Members.Select(static member => member.Searcher!.TeamRoom).Distinct())
+            _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, teamRoom)).ReportMatch(search.Name);
+    }
+}

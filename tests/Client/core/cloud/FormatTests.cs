@@ -1,0 +1,104 @@
+using System.Reflection;
+using System.Text.Json.Serialization.Metadata;
+using System.Text.RegularExpressions;
+using Orleans;
+using Velmora.Server;
+using static System.Reflection.BindingFlags;
+
+namespace Velmora.Client.Tests.Core;
+
+/// <summary>
+/// Names and formats that another version of the game reads: its device, its server or an older client.
+/// </summary>
+public sealed class FormatTests
+{
+    /// <summary>
+    /// Begins the formats that can never change, because devices and databases keep them or clients of any age use
+    /// them. New fields must be optional.
+    /// </summary>
+    const string Permanent = "! ";
+
+    static readonly Dictionary<string, Type> permanentTypes = new()
+    {
+        ["Envelope"] = typeof(Envelope), ["Response"] = typeof(Response), ["Notification"] = typeof(Notification),
+        ["Outbox"] = typeof(PostedChange), ["UnsyncedField"] = typeof(UnsyncedFields.UnsyncedField),
+        ["VerifyVersion.Response"] = typeof(CloudResult)
+    };
+
+    static readonly Type[] types = [.. ((Type[])[typeof(Envelope), typeof(Account), typeof(VelmoraServer)])
+        .SelectMany(static one => one.Assembly.GetTypes())];
+
+    readonly SortedDictionary<string, string> formats = new(StringComparer.Ordinal);
+
+    [Fact]
+    public void Messages_between_versions_keep_their_format()
+    {
+        string file = Path.Combine(Sim.DataFolder.Find(), "..", "tests", "Client", "core", "cloud", "formats.txt");
+        string[] known = File.ReadAllLines(file);
+        foreach (var type in types) Describe(type);
+        foreach (var (name, type) in permanentTypes) formats[Permanent + name] = DescribeFields(type);
+        string[] now = [.. formats.Select(static format => $"{format.Key} {format.Value}")];
+        foreach (string line in known.Where(static line => line.StartsWith(Permanent)))
+        {
+            string current = formats.GetValueOrDefault(Permanent + line.Split(' ')[1], "");
+            Assert.True(current != "" && !GetFields(line).Except(GetFields(current)).Any(),
+                $"Other versions still use these names, so they can't change:\n{line}");
+        }
+        if (Environment.GetEnvironmentVariable("VELMORA_RENEW") != null) File.WriteAllLines(file, now);
+        else Assert.True(known.SequenceEqual(now), $"""
+            Formats have changed:
+            {string.Join('\n', known.Except(now).Select(static line => "- " + line))}
+            {string.Join('\n', now.Except(known).Select(static line => "+ " + line))}
+            Clients and servers of the last version can't read what has got another name or order. Keep the old one, or
+            raise LeastVersion in data/online/edition.json. Then record the new formats:
+            VELMORA_RENEW=1 ./test --filter FullyQualifiedName~FormatTests
+            """);
+    }
+
+    void Describe(Type type)
+    {
+        if (GetReply(type, typeof(IRequest<>)) is { } reply)
+        {
+            bool isPermanent = type == typeof(VerifyVersion) || type == typeof(AskRegions)
+                || GetReply(type, typeof(IPosted<>)) != null;
+            formats[(isPermanent ? Permanent : "") + type.Name] = $"{DescribeFields(type)} -> {GetFormat(reply)}";
+        }
+        else if (type.IsClass
+            && (type.IsAssignableTo(typeof(INotification)) || type.IsAssignableTo(typeof(IClusterEvent))))
+            GetFormat(type);
+        // Servers identify these fields by their order.
+        else if (type.IsDefined(typeof(GenerateSerializerAttribute)))
+            formats[type.Name] = $"({string.Join(", ", type.GetFields(Instance | Public | NonPublic)
+                .Select(static field => $"{field.Name.Split('<', '>')[^2]}: {GetName(field.FieldType)}"))})";
+        else if (type.IsInterface && type.IsAssignableTo(typeof(IGrain)))
+            foreach (var method in type.GetMethods())
+                formats[$"{type.Name}.{method.Name}"] = $"({string.Join(", ", method.GetParameters()
+                    .Select(static one => GetName(one.ParameterType)))}) -> {GetName(method.ReturnType)}";
+    }
+
+    /// <summary>Returns how JSON contains a type. Objects and enums get a format of their own.</summary>
+    string GetFormat(Type type)
+    {
+        if (Nullable.GetUnderlyingType(type) is { } value) return GetFormat(value) + "?";
+        string name = GetName(type);
+        var info = CloudJson.Options.GetTypeInfo(type);
+        if (info.ElementType is { } element) return $"[{GetFormat(element)}]";
+        if (type.IsEnum) formats[name] = string.Join(' ', Enum.GetNames(type));            // written as their numbers
+        else if (info.Kind == JsonTypeInfoKind.Object && formats.TryAdd(name, "")) formats[name] = DescribeFields(type);
+        return name;
+    }
+
+    string DescribeFields(Type type) => $"{{{string.Join(", ", CloudJson.Options.GetTypeInfo(type).Properties
+        .Where(static field => field.Get != null)
+        .Select(field => $"{field.Name}: {GetFormat(field.PropertyType)}"))}}}";
+
+    static Type? GetReply(Type request, Type kind) => !request.IsClass || request.IsAbstract ? null
+        : Array.Find(request.GetInterfaces(), one => one.IsGenericType && one.GetGenericTypeDefinition() == kind)
+            ?.GetGenericArguments()[0];
+
+    static string GetName(Type type) => !type.IsGenericType ? type.Name
+        : $"{type.Name.Split('`')[0]}<{string.Join(", ", type.GetGenericArguments().Select(GetName))}>";
+
+    static IEnumerable<string> GetFields(string format) =>
+        Regex.Matches(format, @"\w+(?=: )").Select(static field => field.Value);
+}

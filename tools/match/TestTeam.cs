@@ -1,0 +1,84 @@
+using System.Diagnostics;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>Players in a team room, who search for matches without a lobby.</summary>
+sealed class TestTeam
+{
+    static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(.1), maxWait = TimeSpan.FromMinutes(2);
+
+    readonly Connection[] players;
+
+    TestTeam(Connection[] players) => this.players = players;
+
+    /// <summary>The name of the team room.</summary>
+    public string Room { get; } = RoomProperties.NewName();
+
+    static RoomClientIdentity Guest(Connection player) => new("eu", "", player.Id, 1);
+
+    /// <summary>The options with which clients open a team room.</summary>
+    public static RoomOptions Options(MatchModeType mode) => new(MatchMode.Of(mode).HasTeamRoom ? 3 : 1)
+    {
+        IsVisible = false, PlayerTtl = 60_000, EmptyRoomTtl = 60_000,
+        Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode } }
+    };
+
+    /// <param name="players">the leader first</param>
+    public static async Task<TestTeam> Gather(MatchModeType mode, params Connection[] players)
+    {
+        var team = new TestTeam(players);
+        foreach (var player in players)
+        {
+            await player.Request(new ComeIn());
+            await player.Request(new SeekRoom(Guest(player), TestMatchRoom.Next(), JoinMethod.JoinOrCreate, team.Room,
+                Options: Options(mode)));
+            if (player == players[0])
+                await team.Write(player, new() { { RoomProperties.Invited,
+                    [.. players.Select(static one => one.SignedIn!.User.Id)] } });
+        }
+        return team;
+    }
+
+    /// <summary>Gathers the players, and lets them search.</summary>
+    public static async Task<TestTeam> Search(MatchModeType mode, params Connection[] players)
+    {
+        var team = await Gather(mode, players);
+        await team.StartSearch();
+        return team;
+    }
+
+    public Task StartSearch() => Write(players[0], new() { { RoomProperties.IsSearching, true } });
+
+    Task Write(Connection player, Properties changes) =>
+        player.Request(new UpdateRoom(Guest(player), Room, [new(TestMatchRoom.Next(), changes)]));
+
+    /// <summary>Returns the room's current state.</summary>
+    public async Task<RoomState> Poll()
+    {
+        RoomState? state = null;
+        foreach (var player in players)                         // players who send nothing count as absent
+            state = (await player.Request(new HearRooms(Guest(player), Room))).Room;
+        return state!;
+    }
+
+    /// <summary>Waits until the search has ended.</summary>
+    /// <returns>the match, or null if there is none</returns>
+    public async Task<string?> FindMatch()
+    {
+        for (var since = Stopwatch.StartNew(); since.Elapsed < maxWait; await Task.Delay(pollInterval))
+        {
+            var properties = (await Poll()).Properties;
+            if (properties.Get(RoomProperties.Match) is { Length: > 0 } match) return match;
+            if (!properties.Get(RoomProperties.IsSearching)) return null;
+        }
+        return null;
+    }
+
+    /// <summary>Tells the room that a player is back from the match.</summary>
+    public Task ReturnFrom(string match, Connection player) => Write(player, new() { { RoomProperties.Match, match } });
+
+    /// <returns>the match that keeps the player in the room, or an empty string</returns>
+    public Task<string> Leave(Connection player, string knownMatch = "", bool keepsSeat = false) =>
+        player.Request(new LeaveRoom(Guest(player), Room, keepsSeat, knownMatch));
+}
