@@ -67,7 +67,7 @@ static class FieldsCommand
     /// <summary>
     /// The components of prototypes and the top-level objects of the files, with everything that they contain.
     /// </summary>
-    static IReadOnlyCollection<Type> Settable => settable ??= Reach(
+    static IReadOnlyCollection<Type> Settable => settable ??= FindSettableTypes(
     [
         .. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
         typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo),
@@ -82,7 +82,7 @@ static class FieldsCommand
 
     static HashSet<Type>? settable;
 
-    static HashSet<Type> Reach(Type[] roots)
+    static HashSet<Type> FindSettableTypes(Type[] roots)
     {
         var found = new HashSet<Type>();
         var next = new Stack<Type>(roots);

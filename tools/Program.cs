@@ -38,14 +38,14 @@ static class Program
                     + $"use one of {string.Join(", ", commands.Select(static command => command.Name))}");
             return command.Run(new(args.Skip(1)));
         }
-        catch (HelpException help)
+        catch (HelpException exception)
         {
-            Console.WriteLine(help.Message);
+            Console.WriteLine(exception.Message);
             return 0;
         }
-        catch (UsageException mistake)
+        catch (UsageException exception)
         {
-            Console.Error.WriteLine(mistake.Message);
+            Console.Error.WriteLine(exception.Message);
             return 2;
         }
         catch (Exception exception) when (exception is DataException or IOException or UnauthorizedAccessException)

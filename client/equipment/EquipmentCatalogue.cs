@@ -36,7 +36,7 @@ public sealed class EquipmentCatalogue
         foreach (var info in GameData.ShopEquipment)
         {
             var place = new Vector2(column * (Column(info.Index) - 1), RowHeight * (Row(info.Index) - 1));
-            page.Add(Put(info, first + place));
+            page.Add(AddCommodity(info, first + place));
         }
         scroll.CreateRow = () => page;
         scroll.Count = 1;
@@ -44,16 +44,16 @@ public sealed class EquipmentCatalogue
         {
             GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
             HideLines();
-            Turn(group);
+            ShowGroup(group);
         };
-        Turn(tabs.Chosen);
+        ShowGroup(tabs.Chosen);
     }
 
     public ShopItem? ItemOf(int commodity) => goods.GetValueOrDefault(commodity).Item;
     public CommodityInfo? InfoOf(int commodity) => goods.GetValueOrDefault(commodity).Info;
 
     /// <summary>Creates another button like those in the list, for example for the hero's inventory.</summary>
-    public ShopItem Make()
+    public ShopItem CreateItem()
     {
         var button = (Widget)make();
         var item = button.Attach(new ShopItem(button));
@@ -66,7 +66,7 @@ public sealed class EquipmentCatalogue
     {
         if (InfoOf(commodity) is not { } info) return;
         tabs.Choose((int)info.Type, silent: true);
-        Turn(tabs.Chosen);
+        ShowGroup(tabs.Chosen);
     }
 
     /// <summary>Highlights one item and no other; null for none.</summary>
@@ -75,9 +75,9 @@ public sealed class EquipmentCatalogue
         foreach (var (_, item) in goods.Values) item.IsChosen = item == chosen;
     }
 
-    Node Put(CommodityInfo info, Vector2 at)
+    Node AddCommodity(CommodityInfo info, Vector2 at)
     {
-        var item = Make();
+        var item = CreateItem();
         var node = item.Node;
         node.Anchor = Vector2.Zero;
         node.Pivot = new(.5f);
@@ -89,7 +89,7 @@ public sealed class EquipmentCatalogue
     }
 
     /// <summary>Shows a category. All of it is one long row of the list, so that it scrolls like all lists.</summary>
-    void Turn(int group)
+    void ShowGroup(int group)
     {
         int rows = 0;
         foreach (var (info, item) in goods.Values)

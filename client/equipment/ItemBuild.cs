@@ -23,7 +23,7 @@ public sealed class ItemBuild
         while (goods.Count < Slots) goods.Add(-1);
     }
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>
     /// Returns the player's build for a hero, which may be empty; null if there is none. The account has priority over
@@ -31,7 +31,7 @@ public sealed class ItemBuild
     /// </summary>
     public static List<int>? FindSaved(HeroInfo hero, Preferences preferences)
     {
-        if (Player.preparation.TryGetValue(hero.HeroName, out var known)) return Read(known);
+        if (CurrentUser.preparation.TryGetValue(hero.HeroName, out var known)) return Read(known);
         return preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : null;
     }
 
@@ -62,8 +62,8 @@ public sealed class ItemBuild
     {
         string text = Write(goods);
         preferences.SetText(KeyOf(hero), text);
-        if (Player.ObjectId == "") return Task.CompletedTask;
-        Player.preparation[hero.HeroName] = text;
+        if (CurrentUser.ObjectId == "") return Task.CompletedTask;
+        CurrentUser.preparation[hero.HeroName] = text;
         return TapDataStorage.Instance.SetCustomData(preparation: new() { [hero.HeroName] = text });
     }
 
@@ -73,15 +73,15 @@ public sealed class ItemBuild
     /// </summary>
     public static Task Complete(Preferences preferences)
     {
-        var missing = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName)).ToArray();
+        var missing = GameData.Heroes.Where(hero => !CurrentUser.preparation.ContainsKey(hero.HeroName)).ToArray();
         foreach (var hero in missing)
         {
             bool isOnDevice = preferences.Has(KeyOf(hero));
-            Player.preparation[hero.HeroName] =
+            CurrentUser.preparation[hero.HeroName] =
                 isOnDevice ? preferences.GetText(KeyOf(hero)) : Write(DefaultOf(hero));
         }
         var added = missing.ToDictionary(static hero => hero.HeroName,
-            static hero => Player.preparation[hero.HeroName]);
+            static hero => CurrentUser.preparation[hero.HeroName]);
         return TapDataStorage.Instance.SetCustomData(preparation: added);
     }
 

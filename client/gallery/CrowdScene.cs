@@ -17,21 +17,21 @@ sealed class CrowdScene : Scene
         for (int i = 0; i < 100; i++)
         {
             string look = looks[i % looks.Length];
-            var player = new SpriteClipPlayer(App.PuppetFiles.Get("puppets/" + look)) { Flip = i % 2 == 1 };
-            player.Play(clips[i % clips.Length], i, loops: true);
+            var clipPlayer = new SpriteClipPlayer(App.PuppetFiles.Get("puppets/" + look)) { Flip = i % 2 == 1 };
+            clipPlayer.Play(clips[i % clips.Length], i, loops: true);
             var place = new Vector2(100 + i % 13 * 144, 170 + i / 13 * 124);
-            units.Add((player, place, look.StartsWith("minion") ? .26f : .3f));
+            units.Add((clipPlayer, place, look.StartsWith("minion") ? .26f : .3f));
         }
     }
 
     protected override void OnUpdate(float time)
     {
-        foreach (var (player, _, _) in units) player.Update(time);
+        foreach (var (clipPlayer, _, _) in units) clipPlayer.Update(time);
     }
 
     protected override void OnDraw(Painter painter)
     {
         painter.Fill(Root.Bounds, Colours.Parse("#A2D97C"));
-        foreach (var (player, at, scale) in units) player.Draw(painter, at, scale);
+        foreach (var (clipPlayer, at, scale) in units) clipPlayer.Draw(painter, at, scale);
     }
 }

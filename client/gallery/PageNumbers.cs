@@ -66,15 +66,16 @@ static partial class PageNumbers
         // changed by then.
         for (int i = 0; i < Attempts && pages.Length > 0; i++)
         {
-            var own = await read(pages);
-            var anew = await readAnew(pages);
+            var shownNumbers = await read(pages);
+            var reloadedNumbers = await readAnew(pages);
             var before = odd;
-            string[] both = [.. own.Keys.Intersect(anew.Keys)];
+            string[] both = [.. shownNumbers.Keys.Intersect(reloadedNumbers.Keys)];
             if (i == 0) compared = both.Length;
-            var differing = both.Where(place => own[place] != anew[place]);
+            var differing = both.Where(place => shownNumbers[place] != reloadedNumbers[place]);
             if (i > 0)
-                differing = differing.Where(place => before.GetValueOrDefault(place) == (own[place], anew[place]));
-            odd = differing.ToDictionary(static place => place, place => (own[place], anew[place]));
+                differing = differing.Where(place =>
+                    before.GetValueOrDefault(place) == (shownNumbers[place], reloadedNumbers[place]));
+            odd = differing.ToDictionary(static place => place, place => (shownNumbers[place], reloadedNumbers[place]));
             pages =
                 [.. pages.Where(page => odd.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
         }

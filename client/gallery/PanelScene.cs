@@ -46,9 +46,9 @@ sealed class PanelScene(Panel panel) : Scene
             case InsufficientVoucherView offer:
                 offer.Offer(28, MenuManager.Localization("悟空"), static () => Task.CompletedTask);
                 break;
-            case RoomView when UserManager.Instance is { friendInfos: [var mate, ..] } player:
+            case RoomView when UserManager.Instance is { friendInfos: [var firstFriend, ..] } player:
                 var seats = GameLobby.Instance.Team.Seats;
-                seats[0] = new(mate.User.Id, mate.User.Nickname, false, true);
+                seats[0] = new(firstFriend.User.Id, firstFriend.User.Nickname, false, true);
                 seats[1] = new(player.ObjectId, player.UserName, true, true);
                 GameLobby.Instance.NotifyChanged();
                 panel.Open();

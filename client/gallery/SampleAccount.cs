@@ -59,7 +59,7 @@ public sealed class SampleAccount : IAsyncDisposable
     readonly (string, bool) replaySettings = (ReplayDataManager.folderPath, ReplayDataManager.supportReplay);
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
-    readonly List<Connection> people = [];
+    readonly List<Connection> players = [];
     readonly ConcurrentDictionary<string, string> ids = [];
     readonly Sample kind;
     readonly string own;
@@ -96,7 +96,7 @@ public sealed class SampleAccount : IAsyncDisposable
     string Keys => Path.Combine(folder.FullName, "secrets.json");
 
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapFriendsAPI Social => TapFriendsAPI.Instance;
 
     /// <summary>Signs in, for programs with a window. Returns when the account is ready.</summary>
@@ -106,19 +106,19 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <param name="arrive">see <see cref="AnotherDevice"/>, also for the other parameters</param>
     internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look,
         Func<App, LoginManager, Task>? arrive = null,
-        Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null) =>
-        AnotherDevice.Look(preferences, Keys, [server.Address], device =>
+        Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null) =>
+        AnotherDevice.Run(preferences, Keys, [server.Address], device =>
         {
-            Player.iapMode = IapMode.tap;
+            CurrentUser.iapMode = IapMode.tap;
             TapIAP.Instance.Connect(new SimulatedStore(device.Preferences));
             return look(device);
-        }, arrive, way);
+        }, arrive, interceptor);
 
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
-    /// <param name="road">see <see cref="Connection.Interceptor"/></param>
+    /// <param name="interceptor">see <see cref="Connection.Interceptor"/></param>
     public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual,
-        Func<Envelope, Func<Task<Response>>, Task<Response>>? road = null)
+        Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null)
     {
         var account = new SampleAccount(kind);
         account.server = await Task.Run(() => VelmoraServer.Start(new()
@@ -128,30 +128,30 @@ public sealed class SampleAccount : IAsyncDisposable
         }));
         Cloud.Connection = new(account.server.Address)
         {
-            RequestTimeout = answerTimeout, Interceptor = road ?? (static (_, send) => send()),
+            RequestTimeout = answerTimeout, Interceptor = interceptor ?? (static (_, send) => send()),
         };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);
         bool isSignedIn = await account.Login.Start();
         if (!isSignedIn) throw new InvalidOperationException("the sample account can't sign in");
-        Player.iapMode = IapMode.tap;
+        CurrentUser.iapMode = IapMode.tap;
         TapIAP.Instance.Connect(new SimulatedStore(preferences));
-        Player.UserName = account.own;
-        await account.server.OverwriteRow(Player.ObjectId, (PlayerProfile mine) => mine.nickname = account.own);
-        await account.server.OverwriteRow(Player.ObjectId, (Account mine) =>
+        CurrentUser.UserName = account.own;
+        await account.server.OverwriteRow(CurrentUser.ObjectId, (PlayerProfile mine) => mine.nickname = account.own);
+        await account.server.OverwriteRow(CurrentUser.ObjectId, (Account mine) =>
         {
             mine.userName = account.own;
             mine.isCompletedNoviceGuidance = true;
         });
         await Task.WhenAll(account.others.Select(account.AddPlayer));
         await account.AcceptFriends();
-        Player.isCompletedNoviceGuidance = true;
+        CurrentUser.isCompletedNoviceGuidance = true;
         if (kind != Sample.Newcomer)
             await Task.WhenAll(account.Refill(), account.Play(), Task.Run(account.RecordReplays));
         return account;
     }
 
-    Task Refill() => Task.WhenAll(Own(), SampleRewards.AddTo(server), Write());
+    Task Refill() => Task.WhenAll(AddOwnRows(), SampleRewards.AddTo(server), Write());
 
     /// <summary>
     /// Restores what the player may have spent or lost. If it was the player's first week, it isn't any more, and the
@@ -159,16 +159,16 @@ public sealed class SampleAccount : IAsyncDisposable
     /// </summary>
     internal async Task BeginAgain()
     {
-        bool isNew = !Player.Account.isfirstWeekRewards;
+        bool isNew = !CurrentUser.Account.isfirstWeekRewards;
         var blockList = await Social.QueryBlockList() ?? [];
         foreach (var blocked in blockList) await Social.UnblockFriend(blocked.User.Id);
         var refill = Refill();
-        var requests = people.Select(static connection =>
-            Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: Player.ObjectId))));
+        var requests = players.Select(static connection =>
+            Cloud.RunAndLogErrors(() => connection.Request(new RequestFriendship(Id: CurrentUser.ObjectId))));
         await Task.WhenAll([refill, .. requests]);
         await AcceptFriends();
         if (isNew)
-            await server.OverwriteRow(Player.ObjectId, static (Account account) =>
+            await server.OverwriteRow(CurrentUser.ObjectId, static (Account account) =>
             {
                 account.isfirstWeekRewards = true;
                 account.firstWeekRewardsSignInDay = 2;
@@ -181,7 +181,7 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         var requests = await Social.QueryFriendRequestList() ?? [];
         var first = requests.OrderBy(request => Array.FindIndex(others, o => o.Name == request.From.Nickname))
-            .Take(Friends - Player.friendInfos.Count);
+            .Take(Friends - CurrentUser.friendInfos.Count);
         foreach (var request in first) Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         await Social.InitFriendInfos();
@@ -191,7 +191,7 @@ public sealed class SampleAccount : IAsyncDisposable
     async Task AddPlayer((string Name, int Rank, int Stars, bool IsThere) other)
     {
         var connection = new Connection(server.Address) { RequestTimeout = answerTimeout };
-        lock (people) people.Add(connection);
+        lock (players) players.Add(connection);
         var user = await connection.SignIn(DeviceKey.Create(), isNew: true);
         ids[other.Name] = user.Id;
         string face = RandomAvatarData.AddressPrefix + GameData.Heroes[Array.IndexOf(others, other)].Folder;
@@ -222,13 +222,13 @@ public sealed class SampleAccount : IAsyncDisposable
             _ => null,
         };
         await connection.Request(new SetPresence(other.IsThere, new() { ["status"] = status }));
-        await connection.Request(new AskFriendship(Id: Player.ObjectId));
+        await connection.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
     }
 
-    async Task Own()
+    async Task AddOwnRows()
     {
         var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName, IsUnlocked);
-        await server.OverwriteRow<Account>(Player.ObjectId, account =>
+        await server.OverwriteRow<Account>(CurrentUser.ObjectId, account =>
         {
             account.coin = 12480 * Times;
             account.cash = 900 * Times;
@@ -239,22 +239,22 @@ public sealed class SampleAccount : IAsyncDisposable
             string[] skins = ["圣女_1", "电猫_1", "悟空_1", missing + "_1"];
             account.unlockSkins = skins.ToDictionary(static skin => skin, static _ => true);
         });
-        await server.OverwriteRow<HeirloomInventory>(Player.ObjectId, gear =>
+        await server.OverwriteRow<HeirloomInventory>(CurrentUser.ObjectId, inventory =>
         {
-            gear.keyCount = 95 * Times;
-            gear.infos = [.. heirlooms.Select(static piece =>
+            inventory.keyCount = 95 * Times;
+            inventory.infos = [.. heirlooms.Select(static piece =>
                 new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
-            gear.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
-            gear.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
+            inventory.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
+            inventory.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
-        await server.OverwriteRow(Player.ObjectId, (PlayerRank rank) =>
+        await server.OverwriteRow(CurrentUser.ObjectId, (PlayerRank rank) =>
         {
             rank.userName = own;
-            rank.userAvatar = Player.Avatar;
+            rank.userAvatar = CurrentUser.Avatar;
             rank.Rank = new(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
         });
-        await server.OverwriteRow<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, Times));
-        await server.OverwriteRow<PetStories>(Player.ObjectId, SamplePet.AddStories);
+        await server.OverwriteRow<PetInfo>(CurrentUser.ObjectId, home => SamplePet.Furnish(home, Times));
+        await server.OverwriteRow<PetStories>(CurrentUser.ObjectId, SamplePet.AddStories);
         await Store.LoadAll();
     }
 
@@ -265,7 +265,7 @@ public sealed class SampleAccount : IAsyncDisposable
     static bool IsUnlocked(HeroInfo hero)
     {
         if (hero.Price == null) return true;
-        bool isOnSale = Player.discounts.Exists(offer => offer.name == hero.HeroName);
+        bool isOnSale = CurrentUser.discounts.Exists(offer => offer.name == hero.HeroName);
         return hero.Index < GameData.Heroes.Length * 2 / 3 && !isOnSale;
     }
 
@@ -273,7 +273,7 @@ public sealed class SampleAccount : IAsyncDisposable
     async Task Write()
     {
         foreach (var (title, text, coins) in mails)
-            await server.OverwriteRow(Player.ObjectId, (PlayerMail mail) =>
+            await server.OverwriteRow(CurrentUser.ObjectId, (PlayerMail mail) =>
             {
                 mail.title = title;
                 mail.content = text;
@@ -288,8 +288,8 @@ public sealed class SampleAccount : IAsyncDisposable
         {
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
-                userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name,
-                userId = seat == 0 ? Player.ObjectId : ids[others[(seat + i) % others.Length].Name],
+                userName = seat == 0 ? CurrentUser.UserName : others[(seat + i) % others.Length].Name,
+                userId = seat == 0 ? CurrentUser.ObjectId : ids[others[(seat + i) % others.Length].Name],
                 heroGuid = Hero(i + seat), level = 12 - seat % 3,
                 kda = $"{seat + i}/{seat}/{9 - seat}", score = 12 - seat, isMvp = seat == 0,
                 equipmentId = "1301/1304/2302/4201/",
@@ -305,19 +305,19 @@ public sealed class SampleAccount : IAsyncDisposable
                 all.winTeam = i % 2;
                 all.gameDuration = 780 + 40 * i;
             });
-            await server.OverwriteRow(Player.ObjectId, (MatchHistoryEntry line) =>
+            await server.OverwriteRow(CurrentUser.ObjectId, (MatchHistoryEntry entry) =>
             {
-                line.userName = Player.UserName;
-                line.competitionInfoId = match;
-                line.heroGuid = Hero(i);
-                line.type = modes[i % modes.Length].ToString();
-                line.isFinish = true;
-                line.isWin = i % 2 == 0;
-                line.isMvp = i % 3 == 0;
-                line.kda = team[0].kda;
-                line.equipmentId = team[0].equipmentId;
-                line.gameDuration = 780 + 40 * i;
-                line.score = 12 - i;
+                entry.userName = CurrentUser.UserName;
+                entry.competitionInfoId = match;
+                entry.heroGuid = Hero(i);
+                entry.type = modes[i % modes.Length].ToString();
+                entry.isFinish = true;
+                entry.isWin = i % 2 == 0;
+                entry.isMvp = i % 3 == 0;
+                entry.kda = team[0].kda;
+                entry.equipmentId = team[0].equipmentId;
+                entry.gameDuration = 780 + 40 * i;
+                entry.score = 12 - i;
             });
         }
 
@@ -342,7 +342,7 @@ public sealed class SampleAccount : IAsyncDisposable
     public async ValueTask DisposeAsync()
     {
         await device.SignOut();
-        foreach (var connection in people) await connection.DisposeAsync();
+        foreach (var connection in players) await connection.DisposeAsync();
         await Cloud.Connection.DisposeAsync();
         await server.DisposeAsync();
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = replaySettings;

@@ -33,10 +33,10 @@ static class SampleRewards
         });
         var tasks = store.Tasks!;
         foreach (var (action, count) in daily) tasks.AddProgress(action, count);
-        await server.OverwriteRow<DailyTaskProgress>(player, own =>
+        await server.OverwriteRow<DailyTaskProgress>(player, progress =>
         {
-            own.day = Beijing.FormatDay(today);
-            own.challenges = tasks.challenges;
+            progress.day = Beijing.FormatDay(today);
+            progress.challenges = tasks.challenges;
         });
 
         await server.OverwriteRow<SeasonPass>(player, static pass =>

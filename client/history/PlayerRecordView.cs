@@ -22,7 +22,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     string userId = "", wanted = "";
     int loads;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Opens the first page of the profile. Without it there are no tabs.</summary>
@@ -43,7 +43,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.OnTapAsync(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
-        var hides = new AccountSwitch("isHidden", static () => Player.hideRecord,
+        var hides = new AccountSwitch("isHidden", static () => CurrentUser.hideRecord,
             static isOn => Store.SetUserCustomPermissions(isOn));
         hideRecordToggle.Attach(hides);
     }
@@ -58,8 +58,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     protected override void OnShow()
     {
-        string player = wanted != "" ? wanted : Player.ObjectId;
-        hideRecordToggle.Visible = player == Player.ObjectId;
+        string player = wanted != "" ? wanted : CurrentUser.ObjectId;
+        hideRecordToggle.Visible = player == CurrentUser.ObjectId;
         if (player != userId) _ = Cloud.RunAndLogErrors(() => Load(player));
     }
 
@@ -76,7 +76,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         userId = player;
         Fill([]);
         bool isHidden = false;
-        if (player != Player.ObjectId)
+        if (player != CurrentUser.ObjectId)
         {
             var permissions = await Store.GetUserCustomPermissions(player);
             isHidden = permissions is { hideRecord: true };
@@ -129,9 +129,9 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     {
         string player = userId;
         string id = record.As<MatchHistoryEntry>().competitionInfoId;
-        var match = await LoadingOverlay.For(Node, Store.GetCompetitionInfo(id));
+        var match = await LoadingOverlay.ShowWhile(Node, Store.GetCompetitionInfo(id));
         if (IsDestroyed || !IsOpen) return;
-        bool isShown = match != null && Free<FinishView>().Show(player, record, match);
+        bool isShown = match != null && GetClosed<FinishView>().Show(player, record, match);
         if (!isShown) ShowToast("暂无详细信息");
     }
 }

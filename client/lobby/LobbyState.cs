@@ -159,7 +159,8 @@ public abstract record LobbyState
     /// <param name="Number">0 until the room has begun the search</param>
     public sealed record Search(MatchModeType Mode, Party Party, long Number = 0) : LobbyState
     {
-        /// <summary>Whether the mode shows the team room. Otherwise players search alone, from the home screen.</summary>
+        /// <summary>Whether the mode shows the team room. Otherwise players search alone, from the home
+        /// screen.</summary>
         [JsonIgnore] public bool HasTeamRoom => MatchMode.Of(Mode).HasTeamRoom;
 
         public override string DestinationKey => Team.KeyOf(Party.Room);
@@ -249,7 +250,7 @@ public abstract record LobbyState
     /// Returns the state after an event. Events that don't fit the current state, such as a second tap or a late
     /// response, change nothing.
     /// </summary>
-    public LobbyState GetNext(LobbyEvent happened, string me) => (this, happened) switch
+    public LobbyState GetNext(LobbyEvent happened, string accountId) => (this, happened) switch
     {
         (Home, PlaceChosen(var where)) => where,
         (List, PlaceChosen(CustomRoom room)) => room,
@@ -262,7 +263,7 @@ public abstract record LobbyState
         (Search, WentBack or SearchStopped) => new Home(),
 
         (Team team, SearchStarted(var party, var number)) =>
-            party.All.Contains(me) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
+            party.All.Contains(accountId) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
         (Search search, SearchStarted(var party, var number)) => new Search(search.Mode, party, number),
 
         (Match or CustomRoom { HasSeen: true }, MatchStarted) => this,

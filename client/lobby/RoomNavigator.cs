@@ -32,7 +32,8 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     public RoomMembership? Here { get; set; }
 
-    /// <summary>The last match that the player has entered. They can leave it, but not one that they don't know yet.</summary>
+    /// <summary>The last match that the player has entered. They can leave it, but not one that they don't know
+    /// yet.</summary>
     public string KnownMatch { get; set; } = "";
 
     /// <summary>Whether the player already had a place in the room when they last entered it.</summary>
@@ -67,7 +68,8 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
                 Client!.LeaveRoom(knownMatch: KnownMatch);
                 break;
             case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
-            case RoomClientState.Master or RoomClientState.InLobby when wait <= 0 && !IsListing: Seek(Client!); break;
+            case RoomClientState.Master or RoomClientState.InLobby
+                when wait <= 0 && !IsListing: GoToRoom(Client!); break;
             case RoomClientState.Disconnected when wait <= 0 && !isAtHome: Connect(); break;
         }
     }
@@ -92,7 +94,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     public void OnConnected() => wait = 0;
 
     /// <summary>If the player has a place in a room, returns there first, even if only to leave it properly.</summary>
-    void Seek(RoomClient client)
+    void GoToRoom(RoomClient client)
     {
         wait = RetryDelay;
         if (Here is { } place)

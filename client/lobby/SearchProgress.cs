@@ -3,7 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The search for a match, as the client shows it. The server finds the other players and decides when the match starts.
+/// The search for a match, as the client shows it. The server finds the other players and decides when the match
+/// starts.
 /// Meanwhile the player waits in the team room, and learns there what has happened.
 /// </summary>
 public sealed class SearchProgress(GameLobby lobby)
@@ -16,7 +17,7 @@ public sealed class SearchProgress(GameLobby lobby)
     readonly int expected = Random.Shared.Next(5, 8);
     bool hasExplainedPriority;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     public float Waited { get; private set; }
 
@@ -31,7 +32,7 @@ public sealed class SearchProgress(GameLobby lobby)
         var properties = room.Properties;
         long number = properties.Get(RoomProperties.SearchNumber);
         lobby.Team.SetPlayerInfos(room);
-        if (RoomProperties.IsPlaying(properties, Player.ObjectId))
+        if (RoomProperties.IsPlaying(properties, CurrentUser.ObjectId))
             lobby.Handle(new MatchStarted(LobbyState.Match.Of(room, properties.Get(RoomProperties.Match))));
         else if (properties.Get(RoomProperties.IsSearching))
         {
@@ -74,12 +75,12 @@ public sealed class SearchProgress(GameLobby lobby)
     /// <param name="players">the number of players in the cancelled search, or in the match that starts</param>
     public void Report(Online.Room room, string how, int players)
     {
-        if (lobby.Mode != MatchModeType.Matching || Player.ObjectId == "") return;
+        if (lobby.Mode != MatchModeType.Matching || CurrentUser.ObjectId == "") return;
         Analytics.Track("#match_data", new()
         {
             ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(RoomProperties.ExperienceLevel),
             ["#match_waitingTime"] = Waited, ["#match_playerCount"] = players,
-            ["#match_ownLevel"] = Player.matchData.EffectiveLevel, ["#match_ownSessions"] = Player.totalField
+            ["#match_ownLevel"] = CurrentUser.matchData.EffectiveLevel, ["#match_ownSessions"] = CurrentUser.totalField
         });
     }
 }

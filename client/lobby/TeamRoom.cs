@@ -12,7 +12,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Seconds after which a friend can be invited again, and after which an invitation expires.</summary>
     const float ReinviteDelay = 5, InvitationTimeout = 30;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Whether the team searches for a match or plays one.</summary>
     public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
@@ -75,23 +75,23 @@ public sealed class TeamRoom(GameLobby lobby)
     public void OnRoomChanged(Online.Room room, LobbyState.Team state)
     {
         var properties = room.Properties;
-        string me = Player.ObjectId, match = properties.Get(RoomProperties.Match);
+        string accountId = CurrentUser.ObjectId, match = properties.Get(RoomProperties.Match);
         string[] sentOut = properties.Get(RoomProperties.KickedPlayers);
         long number = properties.Get(RoomProperties.SearchNumber);
         bool isSearching = properties.Get(RoomProperties.IsSearching), isOver = number == state.Ended;
         bool isNewGuest = state.IsGuest && Array.TrueForAll(Seats, static seat => seat == null);
-        if (sentOut.Contains(me))
+        if (sentOut.Contains(accountId))
         {
-            room.SetProperties(new() { { RoomProperties.KickedPlayers, [.. sentOut.Where(id => id != me)] } });
+            room.SetProperties(new() { { RoomProperties.KickedPlayers, [.. sentOut.Where(id => id != accountId)] } });
             lobby.Handle(new Rejected("由于您游戏未准备，已被踢出该房间"));
         }
-        else if (RoomProperties.IsPlaying(properties, me) && match != lobby.Navigator.KnownMatch)
+        else if (RoomProperties.IsPlaying(properties, accountId) && match != lobby.Navigator.KnownMatch)
             lobby.Handle(new MatchStarted(LobbyState.Match.Of(room, match)));
         else if (isSearching && !isOver)
         {
             var party = Party.Of(room);
             lobby.Handle(new SearchStarted(party, number));
-            if (party.Leader != me && lobby.State is LobbyState.Search)
+            if (party.Leader != accountId && lobby.State is LobbyState.Search)
                 lobby.ShowToastWithName("{0}开始匹配了", NameOf(party.Leader));
         }
         else if (isNewGuest && room.PlayerCount == 1) lobby.Handle(new Rejected("好友已解散该房间"));
@@ -99,13 +99,13 @@ public sealed class TeamRoom(GameLobby lobby)
             lobby.Handle(new Rejected("该房间已开始游戏"));
         else
         {
-            var news = new Properties();
+            var changes = new Properties();
             if (isSearching)
-                news = new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } };
-            if (RoomProperties.IsPlaying(properties, me)) news.Add(RoomProperties.Match, match);
-            if (late.Length > 0) news.Add(RoomProperties.KickedPlayers, late);
+                changes = new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } };
+            if (RoomProperties.IsPlaying(properties, accountId)) changes.Add(RoomProperties.Match, match);
+            if (late.Length > 0) changes.Add(RoomProperties.KickedPlayers, late);
             late = [];
-            if (news.Count > 0) room.SetProperties(news);
+            if (changes.Count > 0) room.SetProperties(changes);
             SetPlayerInfos(room);
             if (state.SearchesAgain && isOver && CanStart) StartSearch(room);
         }
@@ -140,7 +140,7 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         if (TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name) return name;
         if (Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat) return seat.Name;
-        return Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname
+        return CurrentUser.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname
             ?? MenuManager.Localization("好友1");
     }
 
@@ -148,7 +148,7 @@ public sealed class TeamRoom(GameLobby lobby)
 
     /// <summary>Returns the profile of any player; null if it can't be loaded.</summary>
     public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
-        TapFriendsAPI.Instance.GetFriendInfo(userId) ?? Player.recentlyInfos.Find(met => met.User.Id == userId)
+        TapFriendsAPI.Instance.GetFriendInfo(userId) ?? CurrentUser.recentlyInfos.Find(met => met.User.Id == userId)
             ?? await Cloud.OrDefault(() => TapFriendsAPI.Instance.SearchUserById(userId));
 
     // ---- search
@@ -171,7 +171,7 @@ public sealed class TeamRoom(GameLobby lobby)
         if (lobby.Search is { } search) search.IsEndExplained = true;
         string[] parts = obstacle.Split('/');
         string accountId = parts[0];
-        bool isOwn = accountId == Player.ObjectId;
+        bool isOwn = accountId == CurrentUser.ObjectId;
         switch (parts[1..])
         {
             case [SearchObstacles.HasLeft]:
@@ -191,7 +191,7 @@ public sealed class TeamRoom(GameLobby lobby)
 
         void Show(string term, string detail)
         {
-            string name = Screen.Text.RichText.Escape(isOwn ? Player.UserName : NameOf(accountId));
+            string name = Screen.Text.RichText.Escape(isOwn ? CurrentUser.UserName : NameOf(accountId));
             lobby.ShowRawToast(string.Format(MenuManager.Localization(term), $"[{name}]", detail));
         }
     }
@@ -229,7 +229,7 @@ public sealed class TeamRoom(GameLobby lobby)
         return true;
     }
 
-    string PresenceText => Invitation.Join(invitations.Values.Select(static call => call.Invitation));
+    string PresenceText => Invitation.Join(invitations.Values.Select(static invitation => invitation.Invitation));
 
     void SendInvitations() => _ = invitations.Count == 0
         ? TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key)
@@ -237,16 +237,16 @@ public sealed class TeamRoom(GameLobby lobby)
 
     public bool HasInvited(string friend) => invitations.ContainsKey(friend);
     public bool HasJustInvited(string friend) =>
-        invitations.TryGetValue(friend, out var call) && lobby.App!.Time < call.When + ReinviteDelay;
+        invitations.TryGetValue(friend, out var invitation) && lobby.App!.Time < invitation.When + ReinviteDelay;
 
     /// <summary>Ends invitations that were accepted or have expired. Called for each rendered frame.</summary>
     public void Step()
     {
         for (int i = invitations.Count - 1; i >= 0; i--)
         {
-            var (id, call) = invitations.GetAt(i);
+            var (id, invitation) = invitations.GetAt(i);
             bool isHere = lobby.Navigator.Room?.FindPlayer(id) != null;
-            if (!isHere && lobby.App!.Time < call.When + InvitationTimeout) continue;
+            if (!isHere && lobby.App!.Time < invitation.When + InvitationTimeout) continue;
             CancelInvitation(id);
             if (!isHere) lobby.ShowToastWithName("{0}没有回应邀请", NameOf(id));
         }

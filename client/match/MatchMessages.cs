@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// <summary>Messages between players, and announcements of the match.</summary>
 public sealed partial class GameManager
 {
-    const string Mate = "#92CDFF", Foe = "#FF5D3C";
+    const string TeamMateColour = "#92CDFF", OpponentColour = "#FF5D3C";
 
     /// <summary>Heroes whose players the local player has muted.</summary>
     public readonly List<EntityRef> Estoppel = [];
@@ -99,7 +99,7 @@ public sealed partial class GameManager
         if (UserManager.Instance.isRookie && isAmongStrangers && isSameTeam && !IsLocalPlayer(owner, true)) return;
         string speaker = FullNameOf(frame, owner);
         if (isSameTeam) speaker += $"({MenuManager.Localization(isAll ? "全体" : "我方")})";
-        string colour = isSameTeam ? Mate : Foe;
+        string colour = isSameTeam ? TeamMateColour : OpponentColour;
         string shown = RichText.Escape(SensitiveWordsManager.Mask(content));
         signalView!.ShowMessage($"<color={colour}>{speaker}{LocalizationUtil.Colon}</color>{shown}");
     }
@@ -129,7 +129,7 @@ public sealed partial class GameManager
         int voter = (int)frame.Get<PlayerData>(e.Owner).Index;
         bool agrees = frame.Global.Vote(e.TeamID).Results[voter] == 1;
         string vote = MenuManager.Localization(agrees ? "投降" : "继续战斗");
-        signalView?.ShowMessage($"<color={Mate}>{FullNameOf(frame, e.Owner)}</color>: {vote}");
+        signalView?.ShowMessage($"<color={TeamMateColour}>{FullNameOf(frame, e.Owner)}</color>: {vote}");
     }
 
     void OnHangUpPrompt(in EventHangUpPrompt e)
@@ -144,7 +144,7 @@ public sealed partial class GameManager
         if (MatchSimulation.Predicted is not { } frame) return;
         if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         string sender = $"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}";
-        string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
+        string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? TeamMateColour : OpponentColour;
         string player = $"<color={colour}>{FullNameOf(frame, e.Owner)}</color>";
         string raise = $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>";
         signalView?.ShowMessage($"{sender}{player} {raise}");

@@ -54,7 +54,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     void AskBlock(FriendRecord player)
     {
-        Ask("拉黑", new("确定拉黑{0}吗", $"[{player.User.Nickname}]"), "确定", async () =>
+        Confirm("拉黑", new("确定拉黑{0}吗", $"[{player.User.Nickname}]"), "确定", async () =>
         {
             await Friends.BlockFriend(player.User.Id);
             Remove(player);
@@ -142,7 +142,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         // Declined by the player, or withdrawn by the other one before they asked again.
         bool isEarlier = request != null && !UserManager.Instance.friendRequests.Contains(request);
         row.ShowFriend(player, "remarksTxt");
-        if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = isEarlier ? MenuManager.Localization("之前的申请") : "";
+        if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = isEarlier
+            ? MenuManager.Localization("之前的申请") : "";
         bool isFriend = Friends.GetFriendInfo(player.User.Id) != null, isFound = kind == Kind.Found;
         row.Find("acceptBtn").Visible = row.Find("blockFriendBtn").Visible = kind == Kind.Requests;
         row.Find("declineBtn").Visible = kind == Kind.Requests && !isEarlier;

@@ -103,7 +103,8 @@ public sealed class CommandLineOptions
         string? word = NextArgument();
         known[^1] = (name, $"{does}, from {min} to {max}");
         if (isHelpWanted) return min;
-        if (int.TryParse(word, CultureInfo.InvariantCulture, out int value) && value >= min && value <= max) return value;
+        if (int.TryParse(word, CultureInfo.InvariantCulture, out int value) && value >= min && value <= max)
+            return value;
         throw new UsageException($"the {does} must come first, from {min} to {max}. --help lists the options");
     }
 

@@ -51,11 +51,11 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             TimeUp = () => Task.Run(End),
             ApplyChoices = (client, choices) => ChargeTo(client, () =>
             {
-                var held = referee.GetPlayer(client.Slot) ?? people.ElementAtOrDefault(client.Slot);
-                return playerFactory.ApplyChoices(match.Seats[client.Slot], mode, choices, held);
+                var known = referee.GetPlayer(client.Slot) ?? people.ElementAtOrDefault(client.Slot);
+                return playerFactory.ApplyChoices(match.Seats[client.Slot], mode, choices, known);
             }),
             GetPaidStake = client => ChargeTo(client, () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot)
-                ? settlements.GetStake(client.Player, row.Id) : Task.FromResult(0))
+                ? settlements.GetStake(client.AccountId, row.Id) : Task.FromResult(0))
         };
         work.AfterCommit(() =>
         {
@@ -74,7 +74,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     /// <summary>Counts the database work for what a player sends to a match, as for any request.</summary>
     Task<T> ChargeTo<T>(MatchClient client, Func<Task<T>> query)
     {
-        new CallerContext(quotas, client.Player, ConnectionLimiter.GetAddressKey(client.Peer.Address)).MakeCurrent();
+        new CallerContext(quotas, client.AccountId, ConnectionLimiter.GetAddressKey(client.Peer.Address)).MakeCurrent();
         return query();
     }
 

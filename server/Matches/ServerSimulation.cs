@@ -62,9 +62,9 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
         {
             int count = Math.Min(closed.Count, simulatedTicks + AtOnce);
             // A copy, because the log grows meanwhile.
-            byte[] news = closed.Between(simulatedTicks, count).ToArray();
+            byte[] newTicks = closed.Between(simulatedTicks, count).ToArray();
             simulatedTicks = count;
-            Enqueue(() => Play(closed.Rules, news));
+            Enqueue(() => Play(closed.Rules, newTicks));
         }
     }
 

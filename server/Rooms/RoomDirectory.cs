@@ -61,7 +61,7 @@ sealed record RoomListing(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Ro
 interface IRoomDirectory : IGrainWithStringKey
 {
     /// <param name="refused">rooms that have refused the player</param>
-    Task<RoomRoute> FindRoom(string accountId, [Immutable] SeekRoom seek, [Immutable] string[] refused);
+    Task<RoomRoute> FindRoom(string accountId, [Immutable] JoinRoom request, [Immutable] string[] refused);
 
     /// <summary>Returns the search room that suits a team best, or the name of a new one.</summary>
     /// <param name="refused">rooms that have refused the team</param>
@@ -257,36 +257,38 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     public Task<bool> HasSeat(string accountId, string room) =>
         Task.FromResult(seats.GetValueOrDefault(accountId)?.Exists(r => r.Summary.Name == room) == true);
 
-    public Task<RoomRoute> FindRoom(string accountId, SeekRoom seek, string[] refused)
+    public Task<RoomRoute> FindRoom(string accountId, JoinRoom request, string[] refused)
     {
         var userRooms = seats.GetValueOrDefault(accountId) ?? [];
-        var room = FindEarlierResult(accountId, seek, userRooms, refused);
-        if (room == null && seek.Name == null)
+        var room = FindEarlierResult(accountId, request, userRooms, refused);
+        if (room == null && request.Name == null)
         {
-            room = seek.How == JoinMethod.JoinRandomOrCreate ? ChooseRoom(accountId, seek, refused) : null;
-            room ??= PlanRoom(seek.Options!, seek.Options!.IsVisible && seek.How == JoinMethod.JoinRandomOrCreate);
-            AddPendingJoin(accountId, room, [(accountId, "")], GetRequest(seek));
+            room = request.How == JoinMethod.JoinRandomOrCreate ? ChooseRoom(accountId, request, refused) : null;
+            room ??= PlanRoom(request.Options!, request.Options!.IsVisible
+                && request.How == JoinMethod.JoinRandomOrCreate);
+            AddPendingJoin(accountId, room, [(accountId, "")], GetRequest(request));
         }
-        string name = room?.Summary.Name ?? seek.Name!;
+        string name = room?.Summary.Name ?? request.Name!;
         string[] otherRooms = [.. userRooms.Select(r => r.Summary.Name).Where(other => other != name)];
         bool isThere = rooms.GetValueOrDefault(name) is { IsThere: true };
         // The planned room may just have been closed.
-        return Task.FromResult(new RoomRoute(name, otherRooms, room?.Creation ?? seek.Options, isThere));
+        return Task.FromResult(new RoomRoute(name, otherRooms, room?.Creation ?? request.Options, isThere));
     }
 
-    static (Guid, int, long) GetRequest(SeekRoom seek) => (seek.Guest.Program, seek.Guest.Run, seek.Number);
+    static (Guid, int, long) GetRequest(JoinRoom request) => (request.Guest.Program, request.Guest.Run, request.Number);
 
     /// <summary>
     /// Returns the room that the same request has found before, or null. Clients repeat requests whose response was
     /// lost.
     /// </summary>
-    Room? FindEarlierResult(string accountId, SeekRoom seek, List<Room> userRooms, string[] refused)
+    Room? FindEarlierResult(string accountId, JoinRoom request, List<Room> userRooms, string[] refused)
     {
         var entered = userRooms.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
-            && seat.Program == seek.Guest.Program && seat.Run == seek.Guest.Run && seat.LastRequest >= seek.Number);
+            && seat.Program == request.Guest.Program && seat.Run == request.Guest.Run
+            && seat.LastRequest >= request.Number);
         if (entered != null) return entered;
         if (!pendingJoins.TryGetValue(accountId, out var join)) return null;
-        if (join.Request == GetRequest(seek) && !refused.Contains(join.Room.Summary.Name)) return join.Room;
+        if (join.Request == GetRequest(request) && !refused.Contains(join.Room.Summary.Name)) return join.Room;
         EndJoin(join);
         return null;
     }
@@ -312,15 +314,16 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         return room;
     }
 
-    Room? ChooseRoom(string accountId, SeekRoom seek, string[] refused)
+    Room? ChooseRoom(string accountId, JoinRoom request, string[] refused)
     {
         // The player may have a seat that their client doesn't know about, because the response was lost.
-        var found = seats.GetValueOrDefault(accountId)?.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
-            && seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run && IsSuitable(r));
+        var found = seats.GetValueOrDefault(accountId)?.Find(r =>
+            r.Summary.FindSeat(accountId) is { IsAway: false } seat
+            && seat.Program == request.Guest.Program && seat.Run < request.Guest.Run && IsSuitable(r));
         return found ?? open.FirstOrDefault(r => r.Summary.FindSeat(accountId) == null && IsSuitable(r));
 
         bool IsSuitable(Room r) =>
-            r.Summary.Search == null && !refused.Contains(r.Summary.Name) && seek.Search!.Matches(r.Summary);
+            r.Summary.Search == null && !refused.Contains(r.Summary.Name) && request.Search!.Matches(r.Summary);
     }
 
     public Task<SearchRoute> FindSearchRoom(SearchingPlayer[] team, string[] refused)
@@ -330,12 +333,14 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         // with.
         if (leader.IsLowPriority
             && searcherCounter.CountSearching(new(leader.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
-            team = Array.ConvertAll(team, static one => one with { Searcher = one.Searcher with { IsLowPriority = false } });
+            team = Array.ConvertAll(team,
+                static one => one with { Searcher = one.Searcher with { IsLowPriority = false } });
         leader = team[0].Searcher;
         if (pendingJoins.TryGetValue(leader.TeamRoom, out var last)) EndJoin(last);
         var room = ChooseSearchRoom(team, refused)
             ?? PlanRoom(new(MatchMode.Of(leader.Mode).Seats), !leader.PlaysBotsOnly, SearchSummary.From(leader));
-        AddPendingJoin(leader.TeamRoom, room, Array.ConvertAll(team, static one => (one.AccountId, one.Searcher.IpAddress)));
+        AddPendingJoin(leader.TeamRoom, room,
+            Array.ConvertAll(team, static one => (one.AccountId, one.Searcher.IpAddress)));
         return Task.FromResult(new SearchRoute(room.Summary.Name, team));
     }
 
@@ -350,7 +355,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             if (room.FreeSeats < team.Length || refused.Contains(room.Summary.Name)) continue;
             int? mismatch = room.Summary.Search?.GetMismatch(leader, searcherCount);
             if (mismatch == null || mismatch >= best.Mismatch) continue;
-            if (leader.IpAddress != "" && !room.FitsOnSides(team.Select(static one => one.Searcher.IpAddress))) continue;
+            if (leader.IpAddress != "" && !room.FitsOnSides(team.Select(static one => one.Searcher.IpAddress)))
+                continue;
             best = (room, mismatch);
             if (mismatch == 0) break;
         }

@@ -18,7 +18,8 @@ interface IRoomHost : IGrainWithStringKey
     /// <param name="creation">
     /// how to create the room if it doesn't exist; null to refuse the player in that case
     /// </param>
-    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, [Immutable] RoomOptions? creation);
+    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] JoinRoom request,
+        [Immutable] RoomOptions? creation);
 
     /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
     /// <param name="isForGood">
@@ -159,7 +160,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             finally { await Save(); }
             return new(result, null, charactersMoved);
         }
-        catch (CloudException refusal) { return new(default, new(refusal.Code, refusal.Message), charactersMoved); }
+        catch (CloudException exception) { return new(default, new(exception.Code, exception.Message),
+            charactersMoved); }
         catch (DbException)
         {
             return new(default, new(CloudError.TryLater, "the database is temporarily unavailable"), charactersMoved);
@@ -231,7 +233,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         isNotifying = false;
     }
 
-    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, SeekRoom seek, RoomOptions? creation) =>
+    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, JoinRoom request, RoomOptions? creation) =>
         Handle(async () =>
     {
         if (room is { Search: not null }) throw CreateError(JoinFailure.GameClosed, "players can't enter this room");
@@ -240,7 +242,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         {
             // The client repeats a request whose response was lost with the connection. The player may count as away by
             // now.
-            if (known.LastRequest >= seek.Number)
+            if (known.LastRequest >= request.Number)
             {
                 MarkPresent(known);
                 return room!.CreateState(known, isNew: known.Number == 1);
@@ -249,17 +251,17 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
                 throw CreateError(JoinFailure.AlreadyJoined, "this client is in the room already");
         }
         if (room == null && creation == null) throw CreateError(JoinFailure.GameDoesNotExist, "there is no such room");
-        if (room != null && seek.Listed is { } meant && meant != room.PublicName)
+        if (room != null && request.Listed is { } meant && meant != room.PublicName)
             throw CreateError(JoinFailure.GameDoesNotExist, "the access code belongs to another room");
         // A player who has created the room but never got the response has a seat in it.
-        if (room != null && seek.How == JoinMethod.Create
+        if (room != null && request.How == JoinMethod.Create
             && (known is null or { HasLeft: true } || known.Program != caller.Client.Program))
             throw CreateError(JoinFailure.GameIdAlreadyExists, "a room with this name exists already");
         if (known == null && await IsBlocked(caller.AccountId))
             throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         bool isNew = room == null;
         var held = room ?? CreateRoom(creation!, caller.Nickname);
-        var member = Join(held, caller, seek, isNew);
+        var member = Join(held, caller, request, isNew);
         return room!.CreateState(member, isNew);
     });
 
@@ -280,7 +282,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         }
     };
 
-    RoomOccupant Join(ServerRoom held, RoomCaller caller, SeekRoom seek, bool isNew)
+    RoomOccupant Join(ServerRoom held, RoomCaller caller, JoinRoom request, bool isNew)
     {
         string accountId = caller.AccountId;
         var member = held.Find(accountId);
@@ -292,22 +294,22 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         }
         if (member is { AwaySince: 0 })
             throw CreateError(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
-        if (member == null && seek.How == JoinMethod.Rejoin)
+        if (member == null && request.How == JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
-        if (member != null && seek.Name != null && seek.How != JoinMethod.Rejoin)
+        if (member != null && request.Name != null && request.How != JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedFoundInactiveJoiner,
                 "this player has a seat in the room already, and must rejoin");
         if (member == null && held.Members.Count >= held.Options.MaxPlayers)
             throw CreateError(JoinFailure.GameFull, "the room is full");
         // The room may have closed or become invisible while the player was on the way.
-        bool isOpen = held.MayEnter(accountId) && (seek.Search == null
-            || held is { IsVisible: true, IsLocked: false } && seek.Search.Matches(held.ListedProperties));
+        bool isOpen = held.MayEnter(accountId) && (request.Search == null
+            || held is { IsVisible: true, IsLocked: false } && request.Search.Matches(held.ListedProperties));
         if (!isNew && member == null && !isOpen)
             throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         member ??= new() { User = accountId, SeatedAt = store.Now };
         member.AssignClient(caller);
         member.RecordContact(store.Now);
-        member.LastRequest = seek.Number;
+        member.LastRequest = request.Number;
         held.AddMember(member);
         room = held;
         return member;
@@ -344,7 +346,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     });
 
     /// <summary>
-    /// Returns the caller's seat, even if another client has it; null if there is none. The seats of search rooms belong
+    /// Returns the caller's seat, even if another client has it; null if there is none. The seats of search rooms
+    /// belong
     /// to team rooms.
     /// </summary>
     RoomOccupant? FindMember(RoomCaller caller) => room is { Search: null } ? room.Find(caller.AccountId) : null;

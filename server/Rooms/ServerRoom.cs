@@ -102,7 +102,8 @@ sealed class ServerRoom
         var seats = Members.Select(static m =>
             new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0, m.Searcher?.IpAddress ?? ""));
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
-            ? new DrawnMatch([.. Search.MatchMembers.Select(static one => one.Player)], Search.ReadySince) : null;
+            ? new DrawnMatch([.. Search.MatchMembers.Select(static member => member.AccountId)], Search.ReadySince)
+            : null;
         return new(Name, PublicName, StateNumber, isClosed, IsVisible, Search?.CreateSummary(this), Options.MaxPlayers,
             ListedProperties, ipAddress, [.. seats], drawnMatch, SearchPool);
     }
@@ -232,7 +233,8 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// Returns whether the room has been empty for too long. If all members have lost the connection during their match,
+    /// Returns whether the room has been empty for too long. If all members have lost the connection during their
+    /// match,
     /// it stays until after the match. Otherwise a player who was invited before, and knows its name, could create it
     /// again before they return.
     /// </summary>
@@ -282,7 +284,8 @@ sealed class ServerRoom
     {
         SearchRoom = "";
         SearchPool = null;
-        AddMessage(new(StateNumber + 1, Find(accountId)?.Number ?? 0, accountId, "", PlayerProperties.SearchObstacle.Name,
+        AddMessage(new(StateNumber + 1, Find(accountId)?.Number ?? 0, accountId, "",
+            PlayerProperties.SearchObstacle.Name,
             $"{accountId}/{obstacle}"));
         SetProperties(new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchingPlayers, [] } });
     }
@@ -341,7 +344,8 @@ sealed class ServerRoom
     {
         var key = PlayerProperties.ChatText;
         if (set.Get(key) is { Length: > 0 and <= ChatMessage.MaxLength } text)
-            AddMessage(new(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text), isSilenced ? by.User : null);
+            AddMessage(new(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text),
+                isSilenced ? by.User : null);
         return [.. set.Where(p => p.Key != key.Name)];
     }
 
@@ -353,8 +357,9 @@ sealed class ServerRoom
 
     RoomMessage[] GetMessagesFor(RoomOccupant member) =>
         [.. RecentMessages
-            .Where(one => one.Message.Number > member.JoinedAtState && (one.OnlyReader ?? member.User) == member.User)
-            .Select(static one => one.Message)];
+            .Where(message => message.Message.Number > member.JoinedAtState
+                && (message.OnlyReader ?? member.User) == member.User)
+            .Select(static message => message.Message)];
 
     /// <summary>Returns the room as this member sees it.</summary>
     public RoomState CreateState(RoomOccupant member, bool isNew = false)

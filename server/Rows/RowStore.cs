@@ -77,7 +77,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         policy.CheckWritable(isNew: row == null);
         row ??= await Insert(work, className, ids.Next(), player, new Fields { ["userId"] = player })
             ?? await Lock(work, className, null, player);           // another request has just created it
-        var after = With(row!, set);
+        var after = WithValues(row!, set);
         policy.Check(set.Keys.Select(static field => field.Split('/')[0]), after);
         var saved = await Replace(work, row!, after);
         if (saved.Data.Length <= policy.MaxCharacters) return saved;
@@ -86,9 +86,10 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     }
 
     /// <summary>Writes new values into a row that the caller has locked.</summary>
-    public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values set) => Replace(work, row, With(row, set));
+    public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values set) =>
+        Replace(work, row, WithValues(row, set));
 
-    static Values With(StoredRow row, Values set)
+    static Values WithValues(StoredRow row, Values set)
     {
         var before = row.Fields;
         var after = Merge(before, set);

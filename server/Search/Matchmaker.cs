@@ -5,7 +5,8 @@ namespace Velmora.Server;
 
 /// <summary>
 /// Controls the room of a match search: which teams may enter, when the match starts, and who plays on which side. Only
-/// the servers of team rooms enter it, so no player can influence any of this. A team is always seated, removed and sent
+/// the servers of team rooms enter it, so no player can influence any of this. A team is always seated, removed and
+/// sent
 /// into the match as a whole.
 /// </summary>
 sealed class Matchmaker
@@ -23,7 +24,7 @@ sealed class Matchmaker
     /// Maximum seconds until a quick or ranked match starts while few players search. Three friends and a stranger wait
     /// that long, because a fifth player would make the match fairer.
     /// </summary>
-    const int LongestQuietSearch = 60;
+    const int MaxQuietSearchSeconds = 60;
 
     /// <summary>Milliseconds that friends and strangers wait for a player who is away.</summary>
     public const int FriendsTimeout = 60_000, StrangersTimeout = 10_000;
@@ -84,7 +85,8 @@ sealed class Matchmaker
     /// <summary>Returns the groups of friends. Their leader is at the end of each.</summary>
     static IEnumerable<string[]> GetGroups(ServerRoom room) =>
         room.Members.Where(static m => m.Searcher is { HasFriends: true })
-            .DistinctBy(static m => m.Searcher!.TeamRoom).Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
+            .DistinctBy(static m => m.Searcher!.TeamRoom)
+                .Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
 
     // ---- teams
 
@@ -205,7 +207,7 @@ sealed class Matchmaker
     {
         var searcher = first.Searcher!;
         if (searcherCount > SearchSummary.SmallCrowd && !searcher.PlaysBotsOnly) return false;
-        if (waited >= LongestQuietSearch) return true;
+        if (waited >= MaxQuietSearchSeconds) return true;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quickStart.DrawModeFor(first.User, searcher, searcherCount);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;

@@ -20,7 +20,8 @@ sealed partial class RoomHost
     async Task<bool> ForgetLostPlayers()
     {
         string match = room!.Properties.Get(RoomProperties.Match);
-        string[] lost = [.. room.Properties.Get(RoomProperties.SearchingPlayers).Where(player => room.Find(player) == null)];
+        string[] lost = [.. room.Properties.Get(RoomProperties.SearchingPlayers)
+            .Where(player => room.Find(player) == null)];
         if (match == "" || lost.Length == 0 || room.Members.Count == 0) return false;
         if (!await searchers.IsDecided(ServerRoom.KeyOf(Rules, match))) return false;
         foreach (string player in lost) room.ReturnFromMatch(player);
@@ -87,7 +88,8 @@ sealed partial class RoomHost
     }
 
     /// <summary>
-    /// Returns the players of the team, their leader first. If one of them may not search, it ends the search and returns
+    /// Returns the players of the team, their leader first. If one of them may not search, it ends the search and
+    /// returns
     /// null.
     /// </summary>
     async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom team, string[] party)
@@ -102,9 +104,9 @@ sealed partial class RoomHost
                 players.Add(new(player,
                     await searchers.Read(player, mode, team.Name, friends, team.Find(player)!.IpAddress)));
             }
-            catch (CloudException refusal) when (refusal.Code == (int)JoinFailure.InvalidOperation)
+            catch (CloudException exception) when (exception.Code == (int)JoinFailure.InvalidOperation)
             {
-                team.EndSearch(player, refusal.Message);
+                team.EndSearch(player, exception.Message);
                 return null;
             }
         return [.. players];

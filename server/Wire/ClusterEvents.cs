@@ -34,9 +34,9 @@ sealed class ClusterEvents
     }
 
     /// <summary>Sends news when the change has been committed, and never if it fails.</summary>
-    public Task Publish<T>(UnitOfWork work, T news) where T : IClusterEvent
+    public Task Publish<T>(UnitOfWork work, T message) where T : IClusterEvent
     {
-        string text = Text(news);
+        string text = Text(message);
         work.AfterCommit(() =>
         {
             _ = Broadcast?.Invoke(text);

@@ -125,7 +125,7 @@ public sealed unsafe partial class Content
     /// <exception cref="InvalidDataException">The settings are invalid. The message says why in one line.</exception>
     public MatchSetup NewMatch(RuntimeConfig config)
     {
-        if (SettingsCheck.FindError(Assets, config) is { } fault) throw new InvalidDataException(fault);
+        if (SettingsCheck.FindError(Assets, config) is { } error) throw new InvalidDataException(error);
         return new(new MatchRules(), Assets, config, Frame.MaxPlayers, config.Seed);
     }
 

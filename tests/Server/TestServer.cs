@@ -119,10 +119,10 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>Stops the server and leaves its database.</summary>
     public async Task Stop() => await server.DisposeAsync();
 
-    /// <param name="from">the player's IP address; null for this machine's</param>
-    public Connection Connect(IPAddress? from = null)
+    /// <param name="ipAddress">the player's IP address; null for this machine's</param>
+    public Connection Connect(IPAddress? ipAddress = null)
     {
-        var connection = new Connection(Address) { RequestTimeout = Wait.Timeout, ForwardedFor = from };
+        var connection = new Connection(Address) { RequestTimeout = Wait.Timeout, ForwardedFor = ipAddress };
         connections.Add(connection);
         return connection;
     }
@@ -148,10 +148,10 @@ sealed class TestServer : IAsyncDisposable
     /// Overwrites fields of a player's row, whatever the rules say. The player's client only notices when it reads the
     /// row again.
     /// </summary>
-    public Task<string> Give(string account, string className, Fields fields) =>
+    public Task<string> ChangeRow(string account, string className, Fields fields) =>
         server.OverwriteRow(account, className, fields);
 
-    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() =>
+    public Task<string> ChangeRow<T>(string account, Action<T> change) where T : class, IRow, new() =>
         server.OverwriteRow(account, change);
 
     /// <summary>Adds a row without going through the server.</summary>
@@ -180,7 +180,8 @@ sealed class TestServer : IAsyncDisposable
             id));
 
     /// <summary>
-    /// Returns what is stored of a player in rows of a class, the oldest first. Without a player, it is what all players
+    /// Returns what is stored of a player in rows of a class, the oldest first. Without a player, it is what all
+    /// players
     /// share.
     /// </summary>
     public async Task<T[]> GetRows<T>(string player = "") where T : class, IRow, new()
@@ -189,7 +190,8 @@ sealed class TestServer : IAsyncDisposable
         return Array.ConvertAll(rows, static row => row.As<T>());
     }
 
-    /// <summary>Waits until the player has a seat in a search room, and returns its name, which players don't know.</summary>
+    /// <summary>Waits until the player has a seat in a search room, and returns its name, which players don't
+    /// know.</summary>
     public Task<string> FindSearchRoom(Connection player) => FindSearchRoom(player.SignedIn!.User.Id);
 
     public async Task<string> FindSearchRoom(string player)
@@ -201,7 +203,7 @@ sealed class TestServer : IAsyncDisposable
             found = rooms.Select(static data => JsonSerializer.Deserialize<ServerRoom>(data, CloudJson.Options)!)
                 .FirstOrDefault(room => room.Search != null && room.Find(player) != null)?.Name;
             return found != null;
-        }, what: "the player has a seat in a search room");
+        }, description: "the player has a seat in a search room");
         return found!;
     }
 

@@ -28,12 +28,12 @@ sealed class AvatarTrick : HttpMessageHandler
     {
         await using var curious = await Tricks.Enter(server);
         await using var honest = await Tricks.Enter(server);
-        await curious.Request(new ComeIn());
+        await curious.Request(new LoadPlayer());
         await Tricks.IsAccepted(curious,
             new SaveSettings(Account.Class, new Fields { [nameof(Account.userAvatar)] = Picture }));
         var found = await honest.Request(new GetPlayersRows(Account.Class, curious.SignedIn!.User.Id));
-        using var his = new AvatarTrick();
-        using var http = new HttpClient(his);
+        using var trick = new AvatarTrick();
+        using var http = new HttpClient(trick);
         using var app = new App(silent: true);
         var scene = new Empty();
         var shown = new TaskCompletionSource();
@@ -42,6 +42,6 @@ sealed class AvatarTrick : HttpMessageHandler
         var avatar = new Row(found.Single()).As<Account>().userAvatar;
         download.SetAsyncImage(avatar, scene.Root.Add(new Widget()), callback: shown.SetResult);
         await shown.Task;
-        return his.isAsked ? "the IP addresses of all players who see the avatar" : null;
+        return trick.isAsked ? "the IP addresses of all players who see the avatar" : null;
     }
 }

@@ -23,10 +23,11 @@ sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double
         if (Gap > calm.Gap + ToleratedGap) return "ticks came late";
         if (Ticks < .95 * calm.Ticks) return "ticks were missing";
         var slow = new List<string>();
-        foreach (var (what, took) in MedianDelays)
+        foreach (var (description, took) in MedianDelays)
         {
-            if (!calm.MedianDelays.TryGetValue(what, out double alone) || took <= 2 * alone + Jitter) continue;
-            slow.Add(string.Create(CultureInfo.InvariantCulture, $"{what} took {took:0} ms instead of {alone:0} ms"));
+            if (!calm.MedianDelays.TryGetValue(description, out double alone) || took <= 2 * alone + Jitter) continue;
+            slow.Add(string.Create(CultureInfo.InvariantCulture,
+                $"{description} took {took:0} ms instead of {alone:0} ms"));
         }
         return slow.Count > 0 ? string.Join("; ", slow) : null;
     }
@@ -53,23 +54,23 @@ sealed class HonestMatch : IDisposable
             RedirectStandardInput = true,
             RedirectStandardOutput = true,
         };
-        program = new(cores is { } own ? CpuReservation.On(own, start) : start);
+        program = new(cores is { } own ? CpuReservation.PinTo(own, start) : start);
         var seats = CloudJson.Write(new Seats(server, tickets));
         program.Process.StandardInput.WriteLine(seats.GetRawText());
-        Player = Hear();
+        AccountId = ReadLine();
     }
 
     /// <summary>Account ID of one of the players.</summary>
-    public string Player { get; }
+    public string AccountId { get; }
 
     /// <summary>Returns what the players noticed since the last call.</summary>
     public ServiceQuality Count()
     {
         program.Process.StandardInput.WriteLine();
-        return JsonSerializer.Deserialize<ServiceQuality>(Hear(), CloudJson.Options)!;
+        return JsonSerializer.Deserialize<ServiceQuality>(ReadLine(), CloudJson.Options)!;
     }
 
-    string Hear() => program.Process.StandardOutput.ReadLine()
+    string ReadLine() => program.Process.StandardOutput.ReadLine()
         ?? throw new IOException("the process of the honest players has ended");
 
     /// <summary>The main loop of that process.</summary>
@@ -84,7 +85,7 @@ sealed class HonestMatch : IDisposable
         int done = MainLoop.Run(async () =>
         {
             await using var family = await HonestPlayers.Enter(seats.Server);
-            Console.WriteLine(family.Player);
+            Console.WriteLine(family.AccountId);
             while (await Task.Factory.StartNew(Console.ReadLine, TaskCreationOptions.LongRunning) != null)
             {
                 var (ticks, gap) = crowd.Count();
@@ -94,7 +95,7 @@ sealed class HonestMatch : IDisposable
             }
             return 0;
         });
-        foreach (var road in roads) road.Dispose();
+        foreach (var proxy in roads) proxy.Dispose();
         return done;
     }
 

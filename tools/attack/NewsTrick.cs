@@ -21,19 +21,19 @@ static class NewsTrick
         protected override void OnCreate() => Root.Attach(new MenuManager());
     }
 
-    public static async Task<string?> Tell(Uri server)
+    public static async Task<string?> Flood(Uri server)
     {
         using var app = new App(silent: true);
         app.Scenes.Load(new Menu());
         Cloud.Open([server], Task.CompletedTask);
-        await using var own = Cloud.Connection;
+        await using var connection = Cloud.Connection;
         using var key = DeviceKey.Create();
-        UserManager.Instance.ObjectId = (await own.SignIn(key, isNew: true)).Id;
-        await own.Request(new ComeIn());
+        UserManager.Instance.ObjectId = (await connection.SignIn(key, isNew: true)).Id;
+        await connection.Request(new LoadPlayer());
         TapFriendsAPI.Instance.AddFriendStatusChangedDelegate(static (_, _) => { });
         await TapFriendsAPI.Instance.Online();
         var friends = await Task.WhenAll(Enumerable.Range(0, Friends).Select(_ => Tricks.Enter(server)));
-        foreach (var friend in friends) await FriendTricks.Befriend(friend, own);
+        foreach (var friend in friends) await FriendTricks.Befriend(friend, connection);
         var status = Enumerable.Range(0, 10)
             .ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190));
         await Task.WhenAll(friends.Select(async friend =>
@@ -41,11 +41,11 @@ static class NewsTrick
             for (int i = 0; i < UpdatesOfEach; i++) await friend.Request(new SetPresence(true, status));
         }));
         await Task.Delay(receiving);
-        int asks = own.PendingRequests;
+        int asks = connection.PendingRequests;
         var text = new Fields { ["text"] = "miau" };
         var save = new SaveSettings(PlayerSettings.Class, text);
         long begun = Stopwatch.GetTimestamp();
-        await Tricks.IsAccepted(own, save);
+        await Tricks.IsAccepted(connection, save);
         var took = Stopwatch.GetElapsedTime(begun);
         foreach (var friend in friends) await friend.DisposeAsync();
         if (asks == 0) return null;

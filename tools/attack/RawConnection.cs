@@ -17,19 +17,19 @@ sealed class RawConnection : IDisposable
     string heard = "";
 
     /// <param name="called">a false name for the server, as if another server forwarded a player's sign-in</param>
-    public static async Task<RawConnection> Open(Uri server, string? called = null, IPAddress? from = null)
+    public static async Task<RawConnection> Open(Uri server, string? called = null, IPAddress? ipAddress = null)
     {
-        var line = new RawConnection();
-        if (called != null) line.socket.Options.SetRequestHeader("Host", called);
-        if (from != null) line.socket.Options.SetRequestHeader("X-Forwarded-For", from.ToString());
+        var connection = new RawConnection();
+        if (called != null) connection.socket.Options.SetRequestHeader("Host", called);
+        if (ipAddress != null) connection.socket.Options.SetRequestHeader("X-Forwarded-For", ipAddress.ToString());
         var address = new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri;
-        await line.socket.ConnectAsync(address, CancellationToken.None);
-        await line.Say("""{"protocol":"json","version":1}""");
-        await line.Next();
-        return line;
+        await connection.socket.ConnectAsync(address, CancellationToken.None);
+        await connection.Say("""{"protocol":"json","version":1}""");
+        await connection.Next();
+        return connection;
     }
 
-    public async Task<Response> Ask<T>(T request)
+    public async Task<Response> Request<T>(T request)
     {
         var envelope = new Envelope(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request));
         var call = new { type = 1, target = "Call", arguments = (object[])[envelope] };

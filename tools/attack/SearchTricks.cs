@@ -14,10 +14,11 @@ static class SearchTricks
 {
     static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(1);
 
-    static Task<string?> On(Func<VelmoraServer, Task<string?>> trick) => On((server, _) => trick(server));
+    static Task<string?> RunOnServer(Func<VelmoraServer, Task<string?>> trick) =>
+        RunOnServer((server, _) => trick(server));
 
     /// <param name="trick">gets the server and the path of its database</param>
-    static async Task<string?> On(Func<VelmoraServer, string, Task<string?>> trick)
+    static async Task<string?> RunOnServer(Func<VelmoraServer, string, Task<string?>> trick)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         string path = Path.Combine(folder, "search.db");
@@ -32,18 +33,20 @@ static class SearchTricks
     }
 
     /// <summary>Signs in a new player who has already played some matches.</summary>
-    static async Task<Connection> Enter(VelmoraServer server, int level = MatchLevel.MaxLevel, IPAddress? from = null)
+    static async Task<Connection> Enter(VelmoraServer server, int level = MatchLevel.MaxLevel,
+        IPAddress? ipAddress = null)
     {
         const int Played = 10;
-        var player = new Connection(server.Address) { ForwardedFor = from, RequestTimeout = TimeSpan.FromMinutes(1) };
+        var player = new Connection(server.Address) { ForwardedFor = ipAddress,
+            RequestTimeout = TimeSpan.FromMinutes(1) };
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
-        await player.Request(new ComeIn());
-        await server.OverwriteRow(player.SignedIn!.User.Id, (MatchStatistics own) =>
+        await player.Request(new LoadPlayer());
+        await server.OverwriteRow(player.SignedIn!.User.Id, (MatchStatistics statistics) =>
         {
-            own.totalField = Played;
-            own.matchData.totalField = Played;
-            own.matchData.level = level;
+            statistics.totalField = Played;
+            statistics.matchData.totalField = Played;
+            statistics.matchData.level = level;
         });
         return player;
     }
@@ -57,20 +60,20 @@ static class SearchTricks
     /// Many players online mean a longer search before bots fill the match. One person pretends to be many players, so
     /// that others wait.
     /// </summary>
-    public static Task<string?> BeMany(Uri _) => On(async server =>
+    public static Task<string?> AddFakePlayers(Uri _) => RunOnServer(async server =>
     {
         const int Accounts = 31, Programs = 5, Usual = 20;
         await using var honest = await Enter(server);
-        var seats = new List<(Connection, HearRooms)>();
+        var seats = new List<(Connection, PollRooms)>();
         for (int i = 0; i < Accounts; i++)
         {
-            var one = await Enter(server);
+            var connection = await Enter(server);
             for (int program = 0; program < Programs; program++)
             {
-                var client = Tricks.Guest(one) with { Program = Guid.NewGuid() };
-                var opening = new SeekRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10));
-                var room = await one.Request(opening);
-                seats.Add((one, new(client, room.Name)));
+                var client = Tricks.Guest(connection) with { Program = Guid.NewGuid() };
+                var opening = new JoinRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10));
+                var room = await connection.Request(opening);
+                seats.Add((connection, new(client, room.Name)));
             }
         }
         bool isOver = false;
@@ -80,14 +83,14 @@ static class SearchTricks
         since.Stop();
         isOver = true;
         await staying;
-        foreach (var (one, _) in seats) await one.DisposeAsync();
+        foreach (var (connection, _) in seats) await connection.DisposeAsync();
         double seconds = since.Elapsed.TotalSeconds;
         return seconds > Usual ? $"a search of {seconds:0} s for another player" : null;
 
         async Task Stay()
         {
             for (; !isOver; await Task.Delay(pollInterval))
-                foreach (var (one, seat) in seats) await one.Request(seat);
+                foreach (var (connection, seat) in seats) await connection.Request(seat);
         }
     });
 
@@ -95,32 +98,34 @@ static class SearchTricks
     /// New players are only matched with bots. Six of them surrender three matches early, in
     /// order to be matched with others and call off their matches.
     /// </summary>
-    public static Task<string?> LearnNothing(Uri _) => On(async server =>
+    public static Task<string?> LearnNothing(Uri _) => RunOnServer(async server =>
     {
         const int Matches = 3;
         await using var honest = await Enter(server, level: 1);
-        await using var crew = await MatchGroup.Enter(() => Tricks.Enter(server.Address));
+        await using var group = await MatchGroup.Enter(() => Tricks.Enter(server.Address));
         for (int i = 0; i < Matches; i++)
         {
-            await crew.BeginToPlay(MatchModeType.Matching, leader: i);
-            await crew.Surrender(team: 0);
-            await crew.End();
+            await group.BeginToPlay(MatchModeType.Matching, leader: i);
+            await group.Surrender(team: 0);
+            await group.End();
         }
         string?[] matches = await Task.WhenAll(Find(honest, MatchModeType.Matching),
-            Find(crew.Players[0], MatchModeType.Matching));
+            Find(group.Players[0], MatchModeType.Matching));
         return matches[0] == matches[1] ? "a seat in matches of experienced players" : null;
     });
 
     /// <summary>Six players of one household search separately, and some lose on purpose for the others.</summary>
-    public static Task<string?> PlayAtHome(Uri _) => On(async (server, path) =>
+    public static Task<string?> PlayAtHome(Uri _) => RunOnServer(async (server, path) =>
     {
         const int Household = 6;
         var all = await Task.WhenAll(Enumerable.Range(0, Household)
-            .Select(_ => Enter(server, from: HonestPlayers.Address)));
-        string?[] matches = await Task.WhenAll(all.Select(static one => Find(one, MatchModeType.Qualifying)));
+            .Select(_ => Enter(server, ipAddress: HonestPlayers.Address)));
+        string?[] matches =
+            await Task.WhenAll(all.Select(static connection => Find(connection, MatchModeType.Qualifying)));
         if (matches.Contains(null)) return "searches without end";
-        foreach (var (one, match) in all.Zip(matches)) await one.Request(new EnterMatch(Tricks.Guest(one), match!));
-        foreach (var one in all) await one.DisposeAsync();
+        foreach (var (connection, match) in all.Zip(matches))
+            await connection.Request(new EnterMatch(Tricks.Guest(connection), match!));
+        foreach (var connection in all) await connection.DisposeAsync();
         await using var database = Database.Create(path);
         var begun = await database.Read(static c => c.QueryAsync<StoredRow>(StoredRow.SelectFrom<RunningMatch>()));
         return begun.Any(static row => row.Read<RunningMatch>().Seats.DistinctBy(static seat => seat.Side).Count() > 1)

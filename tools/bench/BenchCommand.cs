@@ -52,7 +52,7 @@ static class BenchCommand
                 $"there is no part {part}; use one of {string.Join(", ", parts.Select(p => p.Name))}");
         var bars = new ConcurrentQueue<Measurement>();
         bool isWhole = true;
-        MachineLoad.Look();
+        MachineLoad.Measure();
         void Measure((string Name, Func<bool, IEnumerable<Measurement>> Run) part)
         {
             try
@@ -61,7 +61,7 @@ static class BenchCommand
                 {
                     Console.WriteLine(bar);
                     bars.Enqueue(bar);
-                    MachineLoad.Look();
+                    MachineLoad.Measure();
                 }
             }
             catch (Exception exception)             // continue with the other parts

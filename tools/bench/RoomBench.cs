@@ -25,7 +25,7 @@ static class RoomBench
 
     static readonly TimeSpan hangTime = TimeSpan.FromSeconds(3);
 
-    sealed class Player(Connection connection) : IRoomListener
+    sealed class BenchPlayer(Connection connection) : IRoomListener
     {
         public RoomClient? Client { get; private set; }
         public Connection Connection => connection;
@@ -54,14 +54,14 @@ static class RoomBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            foreach (var one in ServerBench.Enter(address, First).GetAwaiter().GetResult())
-                one.DisposeAsync().AsTask().GetAwaiter().GetResult();
+            foreach (var connection in ServerBench.Enter(address, First).GetAwaiter().GetResult())
+                connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
             // After the first players, because they make the server compile code once.
             double before = Memory(server.Process);
             var connections = ServerBench.Enter(address, crowd).GetAwaiter().GetResult();
-            Player[] players = [.. connections.Select(connection => new Player(connection))];
+            BenchPlayer[] players = [.. connections.Select(connection => new BenchPlayer(connection))];
             double memory = (Memory(server.Process) - before) / crowd;
-            double gathering = Gather(players);
+            double gathering = MeasureSearch(players);
             yield return new($"{crowd} players who search at once get rooms within", gathering, 2, " s");
             double searches = Search(players, isOnce).GetAwaiter().GetResult();
             yield return new("room searches per second on one server", searches, 2000, "", IsLeast: true);
@@ -80,8 +80,8 @@ static class RoomBench
             using var servers = new Servers(count, areMeasured: true);
             var entering = servers.Addresses.Select(address => ServerBench.Enter(address, crowd / count));
             var connections = Task.WhenAll(entering).GetAwaiter().GetResult();
-            Player[] players = [.. connections.SelectMany((own, i) =>
-                own.Select(connection => new Player(connection) { Server = i }))];
+            BenchPlayer[] players = [.. connections.SelectMany((own, i) =>
+                own.Select(connection => new BenchPlayer(connection) { Server = i }))];
             string these = (count == 1 ? "one server" : $"{count} servers")
                 + (servers.HaveCores ? ", a core each" : "");
             double found = Search(players, isOnce).GetAwaiter().GetResult();
@@ -93,7 +93,7 @@ static class RoomBench
                 int leastGain = servers.HaveCores ? 2 : 1;
                 yield return new("the same, times one server", found / alone, leastGain, "x", IsLeast: true);
             }
-            var rooms = Settle(players).GetAwaiter().GetResult();
+            var rooms = EnterRooms(players).GetAwaiter().GetResult();
             double response = Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult();
             yield return new($"median response, {Writes} room changes per second, {these}", response, 20, " ms");
             if (count == 4)
@@ -115,7 +115,7 @@ static class RoomBench
     }
 
     /// <summary>Puts the players into rooms of six, wherever they are connected.</summary>
-    static async Task<(Player Player, RoomClientIdentity Guest, string Room)[]> Settle(Player[] players)
+    static async Task<(BenchPlayer Player, RoomClientIdentity Guest, string Room)[]> EnterRooms(BenchPlayer[] players)
     {
         Random.Shared.Shuffle(players);
         var options = new RoomOptions(PlayersOfMatch) { PlayerTtl = 60_000 };
@@ -123,14 +123,14 @@ static class RoomBench
         {
             var client = new RoomClientIdentity("eu", "", player.Connection.Id, Writing);
             string room = "room" + i / PlayersOfMatch;
-            await player.Connection.Request(new SeekRoom(client, 1, JoinMethod.JoinOrCreate, room, null, options));
+            await player.Connection.Request(new JoinRoom(client, 1, JoinMethod.JoinOrCreate, room, null, options));
             return (player, client, room);
         }));
     }
 
     /// <returns>the median response time in milliseconds; unfinished requests count with the time until now</returns>
-    static async Task<double> Write((Player Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time,
-        Func<Player, bool> counts)
+    static async Task<double> Write((BenchPlayer Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time,
+        Func<BenchPlayer, bool> counts)
     {
         var all = new List<(long Start, Task<double> Took)>();
         var watch = Stopwatch.StartNew();
@@ -159,26 +159,26 @@ static class RoomBench
         }
     }
 
-    static async Task<double> SearchWhileOneHangs(Servers servers, Player[] players, int count)
+    static async Task<double> SearchWhileOneHangs(Servers servers, BenchPlayer[] players, int count)
     {
         const int Few = 50;
-        double longest = 0;
+        double maxTime = 0;
         for (int one = 0; one < count; one++)
         {
             await Task.Delay(hangTime);                                // until the last server is back among the others
             servers.Hang(one, true);
             var searches = players.Where(player => player.Server != one).Take(Few).Select(Took);
             double[] times = await Task.WhenAll(searches);
-            longest = Math.Max(longest, times.Max());
+            maxTime = Math.Max(maxTime, times.Max());
             servers.Hang(one, false);
         }
-        return longest;
+        return maxTime;
 
-        static async Task<double> Took(Player player)
+        static async Task<double> Took(BenchPlayer player)
         {
             player.Number++;
             var client = new RoomClientIdentity("eu", "", player.Connection.Id, Hanging);
-            var search = new SeekRoom(client, player.Number, JoinMethod.JoinRandomOrCreate, null,
+            var search = new JoinRoom(client, player.Number, JoinMethod.JoinRandomOrCreate, null,
                 new(PlayersOfMatch, []), new(PlayersOfMatch));
             long start = Stopwatch.GetTimestamp();
             await player.Connection.Request(search);
@@ -192,7 +192,7 @@ static class RoomBench
         return server.WorkingSet64 / 1024.0;
     }
 
-    static void Serve(Player[] players, Func<Player, bool> until)
+    static void Serve(BenchPlayer[] players, Func<BenchPlayer, bool> until)
     {
         for (var watch = Stopwatch.StartNew(); !players.All(until); Thread.Sleep(1))
         {
@@ -202,7 +202,7 @@ static class RoomBench
         }
     }
 
-    static double Gather(Player[] players)
+    static double MeasureSearch(BenchPlayer[] players)
     {
         foreach (var player in players) player.Connect();
         Serve(players, p => p.Client!.IsConnected);
@@ -218,7 +218,7 @@ static class RoomBench
     }
 
     /// <summary>All players go from room to room without a pause.</summary>
-    static async Task<double> Search(Player[] players, bool isOnce)
+    static async Task<double> Search(BenchPlayer[] players, bool isOnce)
     {
         foreach (var player in players) player.Client?.Close();
         int found = 0;
@@ -234,7 +234,7 @@ static class RoomBench
                     using var next = DeviceKey.Create();
                     await player.Connection.SignIn(next, isNew: true);
                 }
-                var search = new SeekRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
+                var search = new JoinRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
                     new(PlayersOfMatch, new() { { "C0", 4 } }), options);
                 await player.Connection.Request(search);
                 Interlocked.Increment(ref found);

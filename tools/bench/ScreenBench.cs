@@ -57,19 +57,20 @@ static partial class ScreenBench
         string program = WindowBench.Find();
         var times = Enumerable.Range(0, isOnce ? 1 : Runs);
         var runs = times.Select(_ => Play(program, Round(isWatched: true, isOnce) + "+0 end")).ToArray();
-        var openings = runs.SelectMany(static said =>
-            Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value));
+        var openings = runs.SelectMany(static output =>
+            Opening().Matches(output).DistinctBy(static found => found.Groups[1].Value));
         var (slowest, opening) = openings
-            .GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
+            .GroupBy(static found => found.Groups[1].Value, static found => ParseNumber(found.Groups[2]))
             .Select(static screen => (screen.Key, screen.Min())).MaxBy(static screen => screen.Item2);
         yield return new($"slowest screen ({slowest}), from the tap to the first frame", opening / 1000, .1, " s");
-        foreach (var (table, what) in busiest)
+        foreach (var (table, description) in busiest)
         {
             string speed = $@"^in {table}\n(\d+)";
-            double frames = runs.Max(said => Number(Regex.Match(said, speed, RegexOptions.Multiline).Groups[1]));
-            yield return new($"frames per second {what}, 1280 x 720", frames, 60, "", IsLeast: true);
+            double frames =
+                runs.Max(output => ParseNumber(Regex.Match(output, speed, RegexOptions.Multiline).Groups[1]));
+            yield return new($"frames per second {description}, 1280 x 720", frames, 60, "", IsLeast: true);
         }
-        double returning = times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1]));
+        double returning = times.Min(_ => ParseNumber(Return().Match(Play(program, Match)).Groups[1]));
         yield return new("from the end of a match to the team room", returning, 5, " s");
         int early = isOnce ? 1 : 5;
         int late = isOnce ? 2 : 50;
@@ -83,7 +84,7 @@ static partial class ScreenBench
         // Rendered images are cached until the cache is full, which takes some rounds. Of ten rounds in a row, the
         // lowest value counts.
         var samples = Memory().Matches(Play(program, rounds + "+0 end"))
-            .Select(static found => Number(found.Groups[1]));
+            .Select(static found => ParseNumber(found.Groups[1]));
         double[] memory = [.. samples.Chunk(weighed).Select(static some => some.Min())];
         string which = isOnce ? "some" : "all";
         yield return new($"memory after {late} rounds through {which} screens, times {early} rounds",
@@ -121,7 +122,7 @@ static partial class ScreenBench
         return $"+0.3 time panel {table}\n{speed}+0.3 time panel {table}\n";
     }
 
-    static double Number(Group found) =>
+    static double ParseNumber(Group found) =>
         found.Success ? double.Parse(found.Value, CultureInfo.InvariantCulture)
             : throw new InvalidOperationException("the client didn't reach the part that is measured");
 

@@ -73,7 +73,7 @@ static class ServerBench
         await player.SignIn(key, isNew: true);
         await player.Request(new SaveSettings(PlayerSettings.Class, []));
         double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
-        await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room",
+        await player.Request(new JoinRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room",
             Options: new(PlayersOfMatch)));
         double room = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.DisposeAsync();
@@ -96,7 +96,7 @@ static class ServerBench
             RedirectStandardError = hearErrors,
         };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
-        var server = new ChildProcess(cores is { } own ? CpuReservation.On(own, start) : start);
+        var server = new ChildProcess(cores is { } own ? CpuReservation.PinTo(own, start) : start);
         string line = server.Process.StandardOutput.ReadLine() ?? throw new IOException("the server didn't start");
         address = new(line.Split(' ')[^1]);
         return server;
@@ -105,8 +105,9 @@ static class ServerBench
     /// <summary>Signs in a new player with an IP address of their own, because each address has a quota.</summary>
     public static async Task<Connection> Enter(Uri server)
     {
-        int house = Interlocked.Increment(ref addresses);
-        var home = new System.Net.IPAddress([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]);
+        int addressNumber = Interlocked.Increment(ref addresses);
+        var home = new System.Net.IPAddress([10, (byte)(addressNumber >> 16), (byte)(addressNumber >> 8),
+            (byte)addressNumber]);
         var connection = new Connection(server) { ForwardedFor = home, RequestTimeout = patience };
         using var key = DeviceKey.Create();
         await connection.SignIn(key, isNew: true);
@@ -145,24 +146,24 @@ static class ServerBench
     }
 
     /// <summary>Saves a small change, as players often do.</summary>
-    public static Task Save(Connection who) =>
-        who.Request(new SaveSettings(PlayerSettings.Class, new Fields { ["coin"] = 1 }));
+    public static Task Save(Connection connection) =>
+        connection.Request(new SaveSettings(PlayerSettings.Class, new Fields { ["coin"] = 1 }));
 
     /// <summary>Returns the median response time in milliseconds.</summary>
-    static async Task<double> Delay(Connection who, TimeSpan time)
+    static async Task<double> Delay(Connection connection, TimeSpan time)
     {
-        var took = await Delays(who, Task.Delay(time));
+        var took = await Delays(connection, Task.Delay(time));
         return took[took.Count / 2];
     }
 
     /// <summary>Returns all response times in milliseconds, sorted.</summary>
-    public static async Task<List<double>> Delays(Connection who, Task until)
+    public static async Task<List<double>> Delays(Connection connection, Task until)
     {
         var took = new List<double>();
         do
         {
             long start = Stopwatch.GetTimestamp();
-            await Save(who);
+            await Save(connection);
             took.Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             await Task.Delay(40);
         }

@@ -33,10 +33,10 @@ static partial class WindowBench
     }
 
     /// <summary>Returns the last value that the client has printed for a measurement.</summary>
-    static double Last(Regex what, string said)
+    static double Last(Regex what, string output)
     {
-        if (what.Matches(said) is not { Count: > 0 } found)
-            throw new InvalidOperationException($"the client didn't print \"{what}\", but: {said}");
+        if (what.Matches(output) is not { Count: > 0 } found)
+            throw new InvalidOperationException($"the client didn't print \"{what}\", but: {output}");
         return double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture);
     }
 
@@ -69,9 +69,9 @@ static partial class WindowBench
         using var child = new ChildProcess(info);
         var game = child.Process;
         var errors = game.StandardError.ReadToEndAsync();
-        string said = game.StandardOutput.ReadToEnd();
+        string output = game.StandardOutput.ReadToEnd();
         game.WaitForExit();
         File.Delete(file);
-        return (Stopwatch.GetElapsedTime(start).TotalSeconds, said);
+        return (Stopwatch.GetElapsedTime(start).TotalSeconds, output);
     }
 }

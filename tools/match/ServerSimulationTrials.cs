@@ -11,7 +11,7 @@ namespace Velmora.Tools;
 /// </summary>
 sealed class ServerSimulationTrials(Sim.Content content, string folder)
 {
-    const int LongestMatch = 45 * 60 * MatchPlan.TickRate, TicksPerFrame = 3, MaxSeconds = 150, MaxClients = 4;
+    const int MaxMatchTicks = 45 * 60 * MatchPlan.TickRate, TicksPerFrame = 3, MaxSeconds = 150, MaxClients = 4;
 
     static readonly MatchModeType[] modes =
         [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
@@ -53,7 +53,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         {
             Words = new("")
         };
-        using var crowd = new ClientGroup(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
+        using var crowd = new ClientGroup(clients, MaxMatchTicks, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 
         while (!crowd.IsOver)
@@ -68,14 +68,14 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
             crowd.Update((double)TicksPerFrame / MatchPlan.TickRate);
         }
         referee.FinishWithBots(relay.Log);
-        string? fault = crowd.Difference;
-        if (fault == null && !judged.Task.Wait(TimeSpan.FromMinutes(5))) fault = "the referee saw no end";
-        else if (fault == null && judged.Task.Result != crowd.End) fault = "the referee saw another end";
+        string? error = crowd.Difference;
+        if (error == null && !judged.Task.Wait(TimeSpan.FromMinutes(5))) error = "the referee saw no end";
+        else if (error == null && judged.Task.Result != crowd.End) error = "the referee saw another end";
         Interlocked.Add(ref ticks, relay.Log.Count);
-        if (fault == null) return true;
+        if (error == null) return true;
         string kept = Path.Combine(folder, $"apart-{seed}.match");
         using (var file = File.Create(kept)) relay.Log.Save(file, plan.Config.ToByteArray());
-        Console.Error.WriteLine($"match {seed} ({mode}): {fault}. Its ticks are saved in {kept}");
+        Console.Error.WriteLine($"match {seed} ({mode}): {error}. Its ticks are saved in {kept}");
         return false;
 
         void Join(int i)

@@ -12,7 +12,7 @@ static class TestMatchRoom
     /// <param name="room">name of the room; by default one that nobody can guess</param>
     /// <returns>the requests with which the players enter the match</returns>
     public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode,
-        Properties? has = null, string rules = "", string? room = null)
+        Properties? extraProperties = null, string rules = "", string? room = null)
     {
         room ??= RoomProperties.NewName();
         var properties = new Properties
@@ -21,7 +21,7 @@ static class TestMatchRoom
         };
         for (int i = 0; i < players.Count; i++)
             properties.Add(RoomProperties.GetSideKey(players[i].SignedIn!.User.Id), i % 2);
-        properties.Merge(has ?? []);
+        properties.Merge(extraProperties ?? []);
         var options = new RoomOptions(Math.Max(MatchMode.Of(mode).Seats, players.Count))
         {
             Properties = properties, PlayerTtl = 60_000, EmptyRoomTtl = 60_000
@@ -30,7 +30,7 @@ static class TestMatchRoom
         for (int i = 0; i < players.Count; i++)
         {
             var method = i == 0 ? JoinMethod.Create : JoinMethod.Join;
-            await players[i].Request(new SeekRoom(guests[i], Next(), method, room, Options: options));
+            await players[i].Request(new JoinRoom(guests[i], Next(), method, room, Options: options));
         }
         return [.. guests.Select(client => new EnterMatch(client, room))];
     }

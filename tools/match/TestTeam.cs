@@ -30,12 +30,12 @@ sealed class TestTeam
         var team = new TestTeam(players);
         foreach (var player in players)
         {
-            await player.Request(new ComeIn());
-            await player.Request(new SeekRoom(Guest(player), TestMatchRoom.Next(), JoinMethod.JoinOrCreate, team.Room,
+            await player.Request(new LoadPlayer());
+            await player.Request(new JoinRoom(Guest(player), TestMatchRoom.Next(), JoinMethod.JoinOrCreate, team.Room,
                 Options: Options(mode)));
             if (player == players[0])
                 await team.Write(player, new() { { RoomProperties.Invited,
-                    [.. players.Select(static one => one.SignedIn!.User.Id)] } });
+                    [.. players.Select(static connection => connection.SignedIn!.User.Id)] } });
         }
         return team;
     }
@@ -58,7 +58,7 @@ sealed class TestTeam
     {
         RoomState? state = null;
         foreach (var player in players)                         // players who send nothing count as absent
-            state = (await player.Request(new HearRooms(Guest(player), Room))).Room;
+            state = (await player.Request(new PollRooms(Guest(player), Room))).Room;
         return state!;
     }
 

@@ -12,8 +12,8 @@ sealed partial class MonthPlayer
     Uri[] servers = [];
     int looks;
 
-    /// <param name="what">what the player did before</param>
-    async Task Compare(string what)
+    /// <param name="lastAction">what the player did before</param>
+    async Task Compare(string lastAction)
     {
         int share = number + looks;
         looks++;
@@ -21,7 +21,7 @@ sealed partial class MonthPlayer
         var (compared, odd) = await PageNumbers.Compare(pages, shown => PageNumbers.Read(app, shown), ReadAnew);
         report.Compared += compared;
         foreach (var (place, (mine, theirs)) in odd)
-            report.Faults.Add($"day {report.Days}, after {what}: {place} shows \"{mine}\" instead of \"{theirs}\"");
+            report.Errors.Add($"day {report.Days}, after {lastAction}: {place} shows \"{mine}\" instead of \"{theirs}\"");
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
         await tally.Follow(Currency.Diamonds);                           // a bowl has yielded some in the meantime
     }
@@ -31,7 +31,7 @@ sealed partial class MonthPlayer
         app.Preferences.Save();
         string preferences = UserFolder.Combine("preferences.json");
         string secrets = UserFolder.Combine("secrets.json");
-        return AnotherDevice.Look(preferences, secrets, servers, device =>
+        return AnotherDevice.Run(preferences, secrets, servers, device =>
         {
             NotePaid([]);
             return PageNumbers.Read(device, pages);

@@ -24,8 +24,8 @@ sealed class OperatorChanges
         JsonNode.Parse(File.ReadAllText(DataPath.Combine(Online, Rows)), documentOptions: comments)!;
 
     /// <param name="folder">for a copy of the game's data with its own rows</param>
-    /// <param name="haste">factor by which searches stop waiting for more players sooner</param>
-    public OperatorChanges(string folder, int haste)
+    /// <param name="speed">factor by which searches stop waiting for more players sooner</param>
+    public OperatorChanges(string folder, int speed)
     {
         Data = folder;
         foreach (string kept in Directory.GetFileSystemEntries(DataPath.Root))
@@ -39,9 +39,9 @@ sealed class OperatorChanges
             [.. searches.time.quickModeTime, .. searches.time.normalModeTime, .. searches.time.liveModeTime];
         foreach (var wait in waits)
         {
-            wait.minTime = Math.Max(MinSeconds, wait.minTime / haste);
-            wait.maxTime = Math.Max(MinSeconds, wait.maxTime / haste);
-            wait.changeTime = [.. wait.changeTime.Select(time => time / haste)];
+            wait.minTime = Math.Max(MinSeconds, wait.minTime / speed);
+            wait.maxTime = Math.Max(MinSeconds, wait.maxTime / speed);
+            wait.changeTime = [.. wait.changeTime.Select(time => time / speed)];
         }
         searches.Write(folder);
     }

@@ -20,10 +20,10 @@ sealed class HomeWithoutServer : IPetHomeActions
     public PetInfo Info => home.As<PetInfo>();
 
     /// <param name="hours">when the player visits on each day</param>
-    public static PetLife Live(int seed, int days, float[] hours) =>
-        new HomeWithoutServer(seed).Live(days, hours).GetAwaiter().GetResult();
+    public static PetLife Play(int seed, int days, float[] hours) =>
+        new HomeWithoutServer(seed).Play(days, hours).GetAwaiter().GetResult();
 
-    async Task<PetLife> Live(int days, float[] hours)
+    async Task<PetLife> Play(int days, float[] hours)
     {
         var life = new PetLife();
         var player = new PetPlayer(this, life);
@@ -47,9 +47,9 @@ sealed class HomeWithoutServer : IPetHomeActions
         return life;
     }
 
-    public Task<T> Apply<T>(PlayerAction<T> deed)
+    public Task<T> Apply<T>(PlayerAction<T> action)
     {
-        T got = deed.Apply(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
-        return Task.FromResult(got);
+        T result = action.Apply(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
+        return Task.FromResult(result);
     }
 }

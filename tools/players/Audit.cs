@@ -51,10 +51,10 @@ static class Audit
             // In ladder matches, the player's own tickets are returned with the winnings.
             int StakeIn(MatchResult match) => match.Mode != MatchModeType.LadderMatching ? 0
                 : match.GetScoresFor(accountId).GetLocalInvestmentCash() - HeroResult.HouseStake;
-            void Compare(string what, int has, int right)
+            void Compare(string name, int actual, int expected)
             {
-                if (has != right)
-                    errors.Add($"{accountId} has {has} {what} instead of {right}, after {own.Length} matches");
+                if (actual != expected)
+                    errors.Add($"{accountId} has {actual} {name} instead of {expected}, after {own.Length} matches");
             }
         }
         Console.WriteLine($"{results.Length} matches were settled, with {booked.Count} results for players");

@@ -21,9 +21,9 @@ sealed partial class PlayerWithoutWindow
     GamePlayStatus Status => session!.Verified.Global.Status;
     int Slot => session!.LocalSlots[0];
     bool IsWatching => session!.LocalSlots.Count == 0;
-    RuntimePlayer? Own => session!.Verified.GetPlayerData(Slot);
+    RuntimePlayer? OwnRecord => session!.Verified.GetPlayerData(Slot);
 
-    IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount)
+    IEnumerable<RuntimePlayer> Players => Enumerable.Range(0, session!.Verified.PlayerCount)
         .Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
 
     /// <summary>
@@ -33,7 +33,7 @@ sealed partial class PlayerWithoutWindow
     async Task FindMatch()
     {
         if (State is LobbyState.Home) await Set();
-        await Until(() =>
+        await WaitUntil(() =>
         {
             if (State is LobbyState.Home { Why: var reason })
                 throw new TimeoutException("returned to the menu: " + (reason == "" ? "no reason given" : reason));
@@ -42,25 +42,25 @@ sealed partial class PlayerWithoutWindow
             if (Team > 1 && !Follows && !hasInvited)
             {
                 hasInvited = true;
-                _ = Call(room);
+                _ = InviteFriends(room);
             }
             if (Lobby.Team.CanStart && (haveGathered || room.PlayerCount >= Team)) Search(room);
             return false;
         }, "a match");
     }
 
-    async Task Call(Online.Room room)
+    async Task InviteFriends(Online.Room room)
     {
         for (int called = 1; called < Team; called++)
             if (await Friend() is { } friend) await Invite(friend);
-        Say(RoomMark + room.Name);
+        Print(RoomMark + room.Name);
 
         static async Task Invite(string friend)
         {
             // The other request makes sure that the server has received the invitation, even if the connection breaks
             // right now.
             while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
-                || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null)
+                || await Cloud.OrDefault(static () => Cloud.Connection.Request(new ListRegions())!) == null)
                 await Task.Delay(1000);
         }
     }
@@ -73,7 +73,7 @@ sealed partial class PlayerWithoutWindow
         if (app.Time < nextSearch) return;
         nextSearch = app.Time + 3;
         haveGathered = true;
-        Say($"searches with {room.PlayerCount} players in the room");
+        Print($"searches with {room.PlayerCount} players in the room");
         Lobby.Team.OnStartMatching();
     }
 
@@ -87,7 +87,7 @@ sealed partial class PlayerWithoutWindow
         if (row.HasTeamRoom && Follows) Lobby.Follow((await Invitation())!, mode);
         else if (row.Opponents == Opponents.Guests) await OpenRoom();
         else Lobby.PlayGame((int)mode);
-        await Until(static () => State is not LobbyState.Home, "the lobby");
+        await WaitUntil(static () => State is not LobbyState.Home, "the lobby");
     }
 
     /// <summary>The first player opens a room. The others find it in the list, or by its access code.</summary>
@@ -96,12 +96,12 @@ sealed partial class PlayerWithoutWindow
         Lobby.PlayGame((int)mode);
         if (mode == MatchModeType.CreateRoom)
         {
-            await Until(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
+            await WaitUntil(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
             if (!Follows) Lobby.CreateRoom(Key);
             else if (Key == "0") Lobby.JoinRoom(Lobby.OpenRooms.First().Name);
             else Lobby.JoinByKey(Key, "there is no room with this access code");
         }
-        await Until(() => MenuManager.Room != null, "the room");
+        await WaitUntil(() => MenuManager.Room != null, "the room");
         Lobby.IncompleteStartRequested += static begin => begin();
     }
 
@@ -120,7 +120,7 @@ sealed partial class PlayerWithoutWindow
         else if (IsClone && !room.Properties.Get(RoomProperties.AreClones)) Lobby.ChangeCloneState();
         else
         {
-            Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, "
+            Print($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, "
                 + $"{Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
             Lobby.StartGame();
         }
@@ -140,7 +140,7 @@ sealed partial class PlayerWithoutWindow
         }
         if (!check.IsOver) return true;
         IsLate = false;
-        Say(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm"
+        Print(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm"
             : $"is suspended for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);
         session = null;
@@ -154,24 +154,25 @@ sealed partial class PlayerWithoutWindow
     /// </summary>
     async Task Pick()
     {
-        await Until(static () => Lobby.Records != null, "a seat");
+        await WaitUntil(static () => Lobby.Records != null, "a seat");
         bool CanChoose(int hero) => GameData.Heroes[hero].IsDrawn && HeroCollection.Owns(GameData.Heroes[hero])
             && Heroes?.Contains(hero) != false;
         int hero = session!.Verified.Config.Seed;
-        while (Status <= GamePlayStatus.Lobby && Own is not { Lock: true })
+        while (Status <= GamePlayStatus.Lobby && OwnRecord is not { Lock: true })
         {
-            int mine = Own?.HeroIndex ?? -1;
+            int mine = OwnRecord?.HeroIndex ?? -1;
             int wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
-            if (session.Verified.Global.isBanPick && Own is not { IsBanPick: true }) await Task.Delay(100);
+            if (session.Verified.Global.isBanPick && OwnRecord is not { IsBanPick: true }) await Task.Delay(100);
             else if (CanChoose(wanted))
             {
                 Lobby.Records!.Choose(wanted, isLock: mine >= 0);
-                await Until(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby, "an answer of the match");
+                await WaitUntil(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby,
+                    "an answer of the match");
             }
             hero = chance.Next(GameData.Heroes.Length);
         }
-        if (Own is not { Lock: true, HeroIndex: >= 0 and var chosen }) Say("couldn't lock his hero");
-        else if (!session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
+        if (OwnRecord is not { Lock: true, HeroIndex: >= 0 and var chosen }) Print("couldn't lock his hero");
+        else if (!session.Verified.Config.IsClone) Print($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
     }
 
     void NoteTurns(Frame frame)
@@ -179,21 +180,21 @@ sealed partial class PlayerWithoutWindow
         int step = (int)frame.Global.BanPickStep;
         if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby || choosingTeams.ContainsKey(step))
             return;
-        choosingTeams[step] = string.Concat(People.Where(p => p.IsBanPick).Select(p => p.TeamID));
+        choosingTeams[step] = string.Concat(Players.Where(p => p.IsBanPick).Select(p => p.TeamID));
     }
 
     /// <summary>Checks that no hero was chosen twice: within a team, and on the ladder in the whole match.</summary>
-    void TellHeroes()
+    void PrintHeroes()
     {
         bool isLadder = session!.Verified.Global.isBanPick;
-        if (isLadder) Say("order of teams: " + string.Join(' ', choosingTeams.Values));
+        if (isLadder) Print("order of teams: " + string.Join(' ', choosingTeams.Values));
         bool isClone = session.Verified.Config.IsClone;
-        if (isClone && People.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
+        if (isClone && Players.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
             throw new InvalidOperationException("the players of a team have different heroes");
-        var choices = People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex));
+        var choices = Players.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex));
         if (!isClone && choices.FirstOrDefault(same => same.Count() > 1) is { } twice)
             throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} was chosen twice");
         if (IsWatching) return;
-        Say($"{PlayMark}{GameData.Heroes[Own!.HeroIndex].HeroName} in team {Own.TeamID}");
+        Print($"{PlayMark}{GameData.Heroes[OwnRecord!.HeroIndex].HeroName} in team {OwnRecord.TeamID}");
     }
 }

@@ -15,7 +15,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class PlayersCommand
 {
-    const int Most = 60, PlayedBefore = 10;
+    const int MaxPlayers = 60, PlayedBefore = 10;
 
     /// <summary>The final checksum of each match. All of its players must have the same.</summary>
     static readonly ConcurrentDictionary<string, string> ends = [];
@@ -36,8 +36,8 @@ static class PlayersCommand
 
     public static int Run(CommandLineOptions options)
     {
-        if (options.Flag("alone")) return Player(options);
-        int count = options.RequiredNumber("N", 1, Most, "number of players");
+        if (options.Flag("alone")) return RunPlayer(options);
+        int count = options.RequiredNumber("N", 1, MaxPlayers, "number of players");
         string? server = options.Text("server", "address of a running server; by default, the command starts one");
         var mode = Mode(options);
         int team = options.Number("team", 1, 1, 3, does: "number of friends who search together");
@@ -56,7 +56,7 @@ static class PlayersCommand
         if (MatchMode.Of(mode).Opponents == Opponents.Guests) team = count;
         string? place = options.Text("cut", "place where a connection breaks (Room, Search, Found, Choice or Play) "
             + "and seconds, such as Search 10");
-        PlayerPlace? broken = place == null ? null : Named<PlayerPlace>("cut", place);
+        PlayerPlace? broken = place == null ? null : ParseEnum<PlayerPlace>("cut", place);
         int length = 0;
         if (broken != null && !int.TryParse(options.NextArgument(), out length))
             throw new UsageException("--cut needs a place and a number of seconds, such as Search 10");
@@ -112,10 +112,10 @@ static class PlayersCommand
             {
                 await Compare();
                 await own.DisposeAsync();          // it writes to the database until then
-                foreach (string fault in await Audit.Check(setup.Database))
+                foreach (string error in await Audit.Check(setup.Database))
                 {
                     hasErrors = true;
-                    Console.WriteLine(fault);
+                    Console.WriteLine(error);
                 }
             }
             folder.Delete(true);
@@ -244,13 +244,13 @@ static class PlayersCommand
         heroes[number] = line;
     }
 
-    static void ReportError(int number, string what)
+    static void ReportError(int number, string text)
     {
         hasErrors = true;
-        Console.WriteLine($"{number,3}  {what}");
+        Console.WriteLine($"{number,3}  {text}");
     }
 
-    static int Player(CommandLineOptions options)
+    static int RunPlayer(CommandLineOptions options)
     {
         var preferences = new Preferences(UserFolder.Combine("preferences.json"));
         var player = new PlayerWithoutWindow(new(preferences, silent: true), Mode(options), options.Number("seed", 1))
@@ -272,10 +272,10 @@ static class PlayersCommand
     static MatchModeType Mode(CommandLineOptions options)
     {
         string? name = options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching");
-        return Named<MatchModeType>("mode", name ?? "Matching");
+        return ParseEnum<MatchModeType>("mode", name ?? "Matching");
     }
 
-    static T Named<T>(string option, string name) where T : struct, Enum =>
+    static T ParseEnum<T>(string option, string name) where T : struct, Enum =>
         Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value
         : throw new UsageException($"--{option} needs one of {string.Join(", ", Enum.GetNames<T>())}");
 }

@@ -12,7 +12,7 @@ static class SoundCommand
 
     public static int Run(CommandLineOptions options)
     {
-        string what = options.NextArgument("WHAT", "make, check or listen") ?? "";
+        string command = options.NextArgument("WHAT", "make, check or listen") ?? "";
         string word = options.NextArgument("WORD", "sounds whose path contains this word; all by default") ?? "";
         int seconds = options.Number("seconds", 600, min: 10, does: "seconds of fights to measure");
         int seed = options.Number("seed", 7, does: "random seed of the fights");
@@ -20,9 +20,9 @@ static class SoundCommand
         options.RejectUnknown();
         try
         {
-            switch (what)
+            switch (command)
             {
-                case "make": Make(word); return 0;
+                case "make": CreateFiles(word); return 0;
                 case "check": return SoundFileCheck.Files(data, word) ? 0 : 1;
                 case "listen": return AudibilityCheck.Run(seconds, seed, save);
                 default:
@@ -36,15 +36,15 @@ static class SoundCommand
         }
     }
 
-    static void Make(string word)
+    static void CreateFiles(string word)
     {
         var jobs = new List<(string Name, double Quality, Func<Audio> Render)>();
         foreach (var file in Directory.GetFiles(Path.Combine(data, "../tools/sound/recipes"), "*.txt").Order())
             jobs.AddRange(Path.GetFileName(file) switch
             {
-                "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Make)),
+                "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Render)),
                 var name when name.StartsWith("tune_") => Tune.Read(file)
-                    .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Make)),
+                    .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Render)),
                 _ => Recipe.Read(file).Select(Job),
             });
         var heroes = Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories);
@@ -66,5 +66,5 @@ static class SoundCommand
         Console.WriteLine($"{chosen.Length} sounds created");
     }
 
-    static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Name, 1, recipe.Make);
+    static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Name, 1, recipe.Render);
 }

@@ -20,7 +20,7 @@ static class BalanceCommand
     /// </summary>
     const int OfNewcomer = 400;
 
-    const int Seats = 6, MostMinutes = 45, StrongLevel = 3;
+    const int Seats = 6, MaxMinutes = 45, StrongLevel = 3;
 
     static readonly string[] Parts = ["matches", "hits", "duels", "newcomer"];
 
@@ -56,7 +56,7 @@ static class BalanceCommand
         Parallel.For(0, matches.Length, options, i =>
         {
             int[] heroes = Deal(content, seed, i / 2, guest);
-            matches[i] = WatchedMatch.Play(content, seed + i / 2, heroes, MostMinutes, level: i % 2 * StrongLevel);
+            matches[i] = WatchedMatch.Play(content, seed + i / 2, heroes, MaxMinutes, level: i % 2 * StrongLevel);
         });
         WatchedMatch[] normal = [.. matches.Where((_, i) => i % 2 == 0)];
         WatchedMatch[] strong = [.. matches.Where((_, i) => i % 2 == 1)];
@@ -113,7 +113,7 @@ static class BalanceCommand
         var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered().Select(i =>
         {
             int[] heroes = Deal(content, seed, i, -1)[2..4];
-            return WatchedMatch.Play(content, seed + i, heroes, MostMinutes, MatchModeType.Solo);
+            return WatchedMatch.Play(content, seed + i, heroes, MaxMinutes, MatchModeType.Solo);
         }).ToArray();
         int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
         double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Median();

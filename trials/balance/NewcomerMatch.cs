@@ -10,12 +10,12 @@ namespace Velmora.Trials;
 readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills, int FoeKills,
     int Coins)
 {
-    const int MostMinutes = 45, Seats = 6;
+    const int MaxMinutes = 45, Seats = 6;
 
     /// <summary>The first rank of each metal.</summary>
     static readonly int[] Ranks = [1, 4, 7, 11, 15, 20];
 
-    const int Played = 20, MostLost = 25, LeastAtFirst = 33;
+    const int Played = 20, MaxLost = 25, MinFirstWins = 33;
 
     public static bool PrintAll(Content content, int count, int seed)
     {
@@ -34,10 +34,10 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             else worst = Math.Max(worst, before - wins);
             before = wins;
         }
-        bool areMet = Print(first >= LeastAtFirst,
+        bool areMet = Print(first >= MinFirstWins,
             $"ranked play: a new player wins one in three matches at the lowest rank: {first:0} %");
-        areMet &= Print(worst <= MostLost,
-            $"ranked play: no rank lowers the win rate by more than {MostLost} points: {worst:0}");
+        areMet &= Print(worst <= MaxLost,
+            $"ranked play: no rank lowers the win rate by more than {MaxLost} points: {worst:0}");
         return areMet;
     }
 
@@ -60,7 +60,7 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         };
         Newcomer? player = null;
         EntityRef hero = default;
-        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < MostMinutes * 60 * MatchPlan.TickRate)
+        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < MaxMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);
             input.Slots[0] = default;
@@ -73,9 +73,10 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             input.Slots[0] = player.Next(frame);
         }
         var scores = MatchScores.Of(frame, WatchedMatch.WinnerOf(frame), hero);
-        var own = scores.LocalHero!;
-        int coins = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, own.Did.HangUpTime, own.Score).Coin;
-        return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, own.Did.HeroKills, own.Did.Deaths,
+        var localHero = scores.LocalHero!;
+        int coins = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, localHero.Did.HangUpTime,
+            localHero.Score).Coin;
+        return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, localHero.Did.HeroKills, localHero.Did.Deaths,
             scores.Kills[0], scores.Kills[1], coins);
     }
 }

@@ -48,8 +48,8 @@ static unsafe partial class SkillTextCheck
             foreach (Match claim in Claims.Matches(filledIn))
             {
                 bool isObserved = skill == Passive && claim.Groups["share"].Success
-                    ? PassiveCases.ShowsShare(content, hero, Number(claim, "share") / 100)
-                    : Holds(near, claim, health) || Holds(alone, claim, health)
+                    ? PassiveCases.ShowsShare(content, hero, ParseNumber(claim, "share") / 100)
+                    : IsTrue(near, claim, health) || IsTrue(alone, claim, health)
                         || skill == Passive && HasCase(content, hero, claim);
                 if (!isObserved)
                     yield return $"{hero.Folder}: \"{text}\" ({number}), but {claim.Value.TrimEnd('!')} isn't observed";
@@ -60,7 +60,7 @@ static unsafe partial class SkillTextCheck
                     yield return $"{hero.Folder}: \"{text}\", but nobody is {how.ToLowerInvariant()}";
             if (text.Contains("grow with")) continue;
             var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success)
-                .Select(static claim => Number(claim, "seconds")).ToArray();
+                .Select(static claim => ParseNumber(claim, "seconds")).ToArray();
             foreach (var how in near.Held)
                 if (!how.Any(seen => told.Any(time => Measures.IsAsLong(seen, time))))
                     yield return $"{hero.Folder}: \"{text}\" doesn't say that \"{how.Key}\" lasts {how.Max():0.0#} s";
@@ -84,20 +84,20 @@ static unsafe partial class SkillTextCheck
             || PassiveCases.Shows(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture));
     }
 
-    static bool Holds(Measures measures, Match claim, double health)
+    static bool IsTrue(Measures measures, Match claim, double health)
     {
         if (claim.Groups["part"].Success) return measures.HasSeconds(claim.Groups["part"].Value == "half" ? 0.5 : 0.25);
-        if (claim.Groups["seconds"].Success) return measures.HasSeconds(Number(claim, "seconds"));
+        if (claim.Groups["seconds"].Success) return measures.HasSeconds(ParseNumber(claim, "seconds"));
         if (claim.Groups["count"].Success)
             return measures.HasCount(Array.IndexOf(counts, claim.Groups["count"].Value) + 2);
-        if (claim.Groups["share"].Success) return measures.HasShare(Number(claim, "share") / 100);
-        if (claim.Groups["least"].Success) return measures.HasMore(Number(claim, "least"));
+        if (claim.Groups["share"].Success) return measures.HasShare(ParseNumber(claim, "share") / 100);
+        if (claim.Groups["least"].Success) return measures.HasMore(ParseNumber(claim, "least"));
         if (!claim.Groups["amount"].Success) return false;
-        double more = claim.Groups["more"].Success ? Number(claim, "more") / 100 * health : 0;
-        return measures.HasAmount(Number(claim, "amount") + more);
+        double more = claim.Groups["more"].Success ? ParseNumber(claim, "more") / 100 * health : 0;
+        return measures.HasAmount(ParseNumber(claim, "amount") + more);
     }
 
-    static double Number(Match claim, string name) =>
+    static double ParseNumber(Match claim, string name) =>
         double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 
     /// <summary>
@@ -128,7 +128,7 @@ static unsafe partial class SkillTextCheck
         health = stats.Health.MaxValue;
         var measures = new Measures();
         var input = new TickInput();
-        kept.Events.Subscribe<EventChangesHealth>(measures, change => measures.Note(frame, change));
+        kept.Events.Subscribe<EventChangesHealth>(measures, change => measures.RecordHealthChange(frame, change));
         for (int tick = 0; tick < Ticks; tick++)
         {
             int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
@@ -142,7 +142,7 @@ static unsafe partial class SkillTextCheck
                 hit.Spawn(frame, new(AssetId.Of("equipment/hit_true")));
             }
             kept.Run(input);
-            measures.Look(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
+            measures.Record(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
         }
         return measures;
     }

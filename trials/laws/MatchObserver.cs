@@ -29,7 +29,7 @@ sealed class MatchObserver
         Payments = Collect<EventAddCoin>();
         Kills = Collect<EventKillMessage>();
         Votes = Collect<EventSurrender>();
-        Look();
+        Observe();
     }
 
     public Frame Frame => kept.Verified;
@@ -78,10 +78,10 @@ sealed class MatchObserver
     {
         forget.ForEach(static clear => clear());
         kept.Run(input);
-        Look();
+        Observe();
     }
 
-    void Look()
+    void Observe()
     {
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
             if (Frame.GetPlayerCommand(slot) is PracticeSettingCommand command) PracticeSettings[slot] = command;
@@ -125,7 +125,7 @@ sealed class MatchObserver
         return Fp.Max;
     }
 
-    public Frame At(int tick) => kept.GetFrame(tick);
+    public Frame GetFrame(int tick) => kept.GetFrame(tick);
 
     /// <inheritdoc cref="RewindableMatch.FindReplayDifference"/>
     public string? FindReplayDifference() => kept.FindReplayDifference();
@@ -139,8 +139,8 @@ sealed class MatchObserver
     {
         foreach (var tracked in Cats)
             foreach (var law in laws)
-                if (!tracked.IsNew && law.FindViolation(tracked) is { } what && broken.Add((law, tracked.Slot)))
-                    yield return (law, tracked, what);
+                if (!tracked.IsNew && law.FindViolation(tracked) is { } description && broken.Add((law, tracked.Slot)))
+                    yield return (law, tracked, description);
     }
 
     /// <summary>Unsubscribes from the events of the match.</summary>

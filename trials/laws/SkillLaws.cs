@@ -79,11 +79,12 @@ static class SkillLaws
     /// </param>
     static bool IsIgnored(TrackedHero tracked, int button, ref int pressed, bool isPressed)
     {
-        ref int asked = ref tracked.GetCounter(button);   // tick of the request itself, from which Patience counts
+        ref int requestCount =
+            ref tracked.GetCounter(button);   // tick of the request itself, from which Patience counts
         if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true })
         {
-            asked = tracked.Frame.Tick;
-            pressed = asked;
+            requestCount = tracked.Frame.Tick;
+            pressed = requestCount;
         }
         // The previous cast is still running.
         if (pressed > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pressed = tracked.Frame.Tick;
@@ -91,7 +92,8 @@ static class SkillLaws
         // place.
         bool hasBegun = tracked.GetAbility(button).State != AbilityState.Ready
             || !tracked.GetAbility(button).TimeControl.Enabled;
-        bool hasWalkedOn = button != Heal && tracked.Input.Direction != 0 && tracked.Frame.Tick - asked >= Patience;
+        bool hasWalkedOn = button != Heal && tracked.Input.Direction != 0
+            && tracked.Frame.Tick - requestCount >= Patience;
         bool isSettled = !tracked.StaysAlive || tracked.IsHeld || !IsKnown(tracked, button) || hasBegun || hasWalkedOn
             || pressed > 0 && !tracked.IsBusy && tracked.HasNoTarget(button);
         if (isSettled) pressed = 0;

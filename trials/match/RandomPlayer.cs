@@ -89,7 +89,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
     }
 
     /// <summary>Returns random input, for predicted ticks that are rolled back.</summary>
-    public static SlotTick Anything(Random random, int slot, RuntimePlayer record)
+    public static SlotTick CreateInput(Random random, int slot, RuntimePlayer record)
     {
         var player = new RandomPlayer(random.Next(), record);
         var tick = new SlotTick { Input = player.NextInput(), Command = player.NextCommand() };

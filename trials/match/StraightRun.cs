@@ -8,17 +8,17 @@ namespace Velmora.Trials;
 /// <summary>Runs each tick of a match exactly once, prints what happens, and measures time and memory.</summary>
 sealed class StraightRun : Session
 {
-    readonly TextWriter to;
+    readonly TextWriter output;
     readonly Timeline timeline;
     readonly Stopwatch watch = new();
     long bytes, counted;
 
-    public StraightRun(MatchSetup setup, TextWriter to) : base(setup)
+    public StraightRun(MatchSetup setup, TextWriter output) : base(setup)
     {
         RulesWarmup.Run(setup);   // warms up, so that the time for compiling isn't measured
-        this.to = to;
+        this.output = output;
         Recording = new(setup.Rules);
-        timeline = new(this, to);
+        timeline = new(this, output);
     }
 
     public override Frame Predicted => Verified;
@@ -53,7 +53,7 @@ sealed class StraightRun : Session
         if (dump != null) File.WriteAllText(dump, FrameDumper.Dump(Verified));
         double tickTime = watch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick);
         double tickBytes = bytes / (double)Math.Max(1, counted);
-        to.WriteLine(string.Create(CultureInfo.InvariantCulture,
+        output.WriteLine(string.Create(CultureInfo.InvariantCulture,
             $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} "
                 + $"checksum={Verified.Checksum():x16} tick_us={tickTime:0.0} bytes_per_tick={tickBytes:0.##}"));
     }

@@ -8,30 +8,30 @@ namespace Velmora.Trials;
 sealed class Timeline
 {
     readonly Session session;
-    readonly TextWriter to;
+    readonly TextWriter output;
 
     public int Winner { get; private set; } = -1;
     public int Kills { get; private set; }
 
-    public Timeline(Session session, TextWriter to)
+    public Timeline(Session session, TextWriter output)
     {
         this.session = session;
-        this.to = to;
-        session.TickClosed += new LobbyTimeline(Line).Tell;
+        this.output = output;
+        session.TickClosed += new LobbyTimeline(Print).OnTickClosed;
         session.Events.Subscribe<EventGameStarted>(this, _ => Started());
         session.Events.Subscribe<EventKillMessage>(this, Killed);
         session.Events.Subscribe<EventInventoryAction>(this, e =>
         {
             string action = e.ActionType == InventoryActionType.Purchase
                 ? "buys equipment" : "sells the equipment in slot";
-            Line($"{Name(e.Owner)} {action} {e.ItemIndex}");
+            Print($"{Name(e.Owner)} {action} {e.ItemIndex}");
         });
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
-            Line(e.IsAITakeover ? $"a bot takes over for {Name(e.Owner)}" : $"{Name(e.Owner)} is back"));
+            Print(e.IsAITakeover ? $"a bot takes over for {Name(e.Owner)}" : $"{Name(e.Owner)} is back"));
         session.Events.Subscribe<EventGameEnded>(this, e =>
         {
             Winner = e.VictoriousTeam;
-            Line($"team {e.VictoriousTeam} wins");
+            Print($"team {e.VictoriousTeam} wins");
         });
     }
 
@@ -39,7 +39,7 @@ sealed class Timeline
     {
         var frame = session.Verified;
         foreach (var entity in frame.With<PlayerData, CharacterData>())
-            Line($"team {frame.Get<CharacterData>(entity).TeamID}: {Name(entity)}");
+            Print($"team {frame.Get<CharacterData>(entity).TeamID}: {Name(entity)}");
     }
 
     void Killed(EventKillMessage e)
@@ -47,7 +47,7 @@ sealed class Timeline
         var unit = session.Verified.Exists(e.Target) ? session.Verified.Get<CharacterData>(e.Target) : default;
         if (unit.Type == UnitType.Hero) Kills++;
         string victim = unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}";
-        Line($"{Name(e.Owner)} kills {victim}");
+        Print($"{Name(e.Owner)} kills {victim}");
     }
 
     string Name(EntityRef entity)
@@ -60,8 +60,8 @@ sealed class Timeline
         return $"{player.Nickname} ({hero})";
     }
 
-    void Line(string text) => Line(session.Verified.Global.GameTime.ToDouble(), text);
+    void Print(string text) => Print(session.Verified.Global.GameTime.ToDouble(), text);
 
-    void Line(double time, string text) =>
-        to.WriteLine(string.Create(CultureInfo.InvariantCulture, $"{(int)time / 60:00}:{time % 60:00.0}  {text}"));
+    void Print(double time, string text) =>
+        output.WriteLine(string.Create(CultureInfo.InvariantCulture, $"{(int)time / 60:00}:{time % 60:00.0}  {text}"));
 }

@@ -3,7 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The secrets of this device, such as account keys and platform tokens. Nobody can restore a lost key, so there are two
+/// The secrets of this device, such as account keys and platform tokens. Nobody can restore a lost key, so there are
+/// two
 /// files with the same content. If one is damaged, it is written again.
 /// </summary>
 public sealed class Secrets(string? file = null)

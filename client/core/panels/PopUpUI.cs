@@ -76,7 +76,8 @@ public class PopUpUI : Component, IQuestion
     }
 
     /// <summary>Asks a question. If another one is open, it is replaced.</summary>
-    /// <param name="closed">runs if the player closes the question without an answer; must not cost them anything</param>
+    /// <param name="closed">runs if the player closes the question without an answer; must not cost them
+    /// anything</param>
     public virtual void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
         Action? confirmAction = null, Action? cancelAction = null, Action? closed = null)
     {
@@ -90,7 +91,7 @@ public class PopUpUI : Component, IQuestion
     /// Asks a question and waits for the answer. Returns false if the question is closed or replaced, or disappears
     /// because the player goes elsewhere.
     /// </summary>
-    public async Task<bool> Ask(string title, LocalizedText question, string yes, string no)
+    public async Task<bool> Confirm(string title, LocalizedText question, string yes, string no)
     {
         var answer = new TaskCompletionSource<bool>();
         Action agree = () => answer.TrySetResult(true);
@@ -156,9 +157,10 @@ public sealed class PopUpUIText : PopUpUI
 {
     public override void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
         Action? confirmAction = null, Action? cancelAction = null, Action? closed = null) =>
-        Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction, closed);
+        Show(Escape(title), Escape(message), Escape(confirmLabel), Escape(cancelLabel), confirmAction, cancelAction,
+            closed);
 
-    static string Say(LocalizedText text) => RichText.Escape($"{text}");
+    static string Escape(LocalizedText text) => RichText.Escape($"{text}");
 
     public override void OnConfirm()
     {

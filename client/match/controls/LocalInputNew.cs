@@ -19,36 +19,36 @@ public sealed class LocalInputNew : Component
     {
         hangUpPrompt = Node.FindOrNull("hangUpPrompt");
         if (MatchSimulation.Session is { } session) session.PollInput = _ => Poll();
-        Hear(EventTypeName.SEND_MESSAGE, SendMessage);
-        Hear(EventTypeName.PURCHASE_EQUIPMENT, e => SendCommand(new ShopCommand
+        Subscribe(EventTypeName.SEND_MESSAGE, SendMessage);
+        Subscribe(EventTypeName.PURCHASE_EQUIPMENT, e => SendCommand(new ShopCommand
         {
-            PurchaseEquipment = true, CommodityIndex = (int)Number(e), EquipmentIndex = -1,
+            PurchaseEquipment = true, CommodityIndex = (int)GetNumber(e), EquipmentIndex = -1,
         }));
-        Hear(EventTypeName.SELL_EQUIPMENT, e =>
+        Subscribe(EventTypeName.SELL_EQUIPMENT, e =>
         {
             var sold = ((IntListData)e.eventParams!).values;
             SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = sold[0], CommodityIndex = sold[1] });
         });
-        Hear(EventTypeName.INVINCIBLE_TOGGLE, e => ChangePractice(ref isInvincible, Flag(e)));
-        Hear(EventTypeName.COOLING, e => ChangePractice(ref isCooling, Flag(e)));
-        Hear(EventTypeName.AI_DISABLE_TOGGLE, e => ChangePractice(ref isAiDisable, Flag(e)));
-        Hear(EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true }));
-        Hear(EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true }));
-        Hear(EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true }));
-        Hear(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => ChangeSetting(ref autoAttackMode, (int)Number(e)));
-        Hear(EventTypeName.CHANGE_ATTACK_FIXED, e => ChangeSetting(ref attackLockFixed, (int)Number(e)));
-        Hear(EventTypeName.SURRENDER_INITIATE, e =>
+        Subscribe(EventTypeName.INVINCIBLE_TOGGLE, e => ChangePractice(ref isInvincible, Flag(e)));
+        Subscribe(EventTypeName.COOLING, e => ChangePractice(ref isCooling, Flag(e)));
+        Subscribe(EventTypeName.AI_DISABLE_TOGGLE, e => ChangePractice(ref isAiDisable, Flag(e)));
+        Subscribe(EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true }));
+        Subscribe(EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true }));
+        Subscribe(EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true }));
+        Subscribe(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => ChangeSetting(ref autoAttackMode, (int)GetNumber(e)));
+        Subscribe(EventTypeName.CHANGE_ATTACK_FIXED, e => ChangeSetting(ref attackLockFixed, (int)GetNumber(e)));
+        Subscribe(EventTypeName.SURRENDER_INITIATE, e =>
         {
             if (Flag(e)) SendCommand(new SurrenderCommand { IsSurrender = true });
         });
-        Hear(EventTypeName.SURRENDER_VOTE,
+        Subscribe(EventTypeName.SURRENDER_VOTE,
             e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) }));
 
-        void Hear(string name, UEventListener.EventListenerDelegate hear) => Node.Attach(new Listener(name, hear));
+        void Subscribe(string name, UEventListener.EventListenerDelegate hear) => Node.Attach(new Listener(name, hear));
     }
 
     static bool Flag(UEvent e) => ((BoolData)e.eventParams!).value;
-    static float Number(UEvent e) => ((FloatData)e.eventParams!).value;
+    static float GetNumber(UEvent e) => ((FloatData)e.eventParams!).value;
 
     /// <summary>Returns what the local player does in the next tick.</summary>
     UInt128 Poll()
@@ -76,7 +76,8 @@ public sealed class LocalInputNew : Component
         return packed;
     }
 
-    static byte Encode(Vector2 way) => Input.ConvertDirectionSet(new((Fp)(double)way.X, (Fp)(double)way.Y));
+    static byte Encode(Vector2 direction) =>
+        Input.ConvertDirectionSet(new((Fp)(double)direction.X, (Fp)(double)direction.Y));
 
     protected override void OnUpdate(float time)
     {

@@ -10,11 +10,11 @@ public sealed unsafe class AttributeItem : HeroRow
 
     public AttributeItem(Node widgets) : base(widgets)
     {
-        health = Number("health");
-        physics = Number("physics");
-        magic = Number("magic");
-        physicalResistance = Number("physicalResistance");
-        magicResistance = Number("magicResistance");
+        health = FindNumber("health");
+        physics = FindNumber("physics");
+        magic = FindNumber("magic");
+        physicalResistance = FindNumber("physicalResistance");
+        magicResistance = FindNumber("magicResistance");
     }
 
     public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero)

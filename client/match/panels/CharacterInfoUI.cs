@@ -32,9 +32,9 @@ public sealed class CharacterInfoUI()
         hero = HeroLooks.InfoOf(chosen);
         if (hero == null) return;
         HeroName.Text = MenuManager.Localization(hero.HeroName);
-        var look = App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(chosen));
-        if (figure == null) figure = PuppetNode.Replace(heroImg, look);
-        else figure.Player.Puppet = look;
+        var puppet = App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(chosen));
+        if (figure == null) figure = PuppetNode.Replace(heroImg, puppet);
+        else figure.ClipPlayer.Puppet = puppet;
         skills.Count = hero.Skills.Length;
         Update();
         numbers.Refresh();

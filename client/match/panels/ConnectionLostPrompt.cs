@@ -26,16 +26,16 @@ public sealed class ConnectionLostPrompt : Component
         }
         if (question is { IsShown: true }) return;
         left -= time;
-        if (left < 0) Ask();
+        if (left < 0) Show();
     }
 
     /// <summary>Asks when Esc has closed nothing else.</summary>
     protected override void OnLateUpdate(float time)
     {
-        if (Cloud.Connectivity.IsMatchStalled && App.Keys.IsPressed(Key.Escape)) Ask();
+        if (Cloud.Connectivity.IsMatchStalled && App.Keys.IsPressed(Key.Escape)) Show();
     }
 
-    public void Ask()
+    public void Show()
     {
         left = NextWait;
         if (question == null)

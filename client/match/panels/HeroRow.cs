@@ -18,24 +18,24 @@ public abstract unsafe class HeroRow
     {
         Widgets = widgets;
         deathMask = widgets.Find("deathMask");
-        deathCD = Number("deathCD");
-        level = Number("level");
+        deathCD = FindNumber("deathCD");
+        level = FindNumber("level");
         estoppelToggle = new(widgets.Find<Widget>("estoppelToggle"), widgets.Find<Widget>("voice"),
             on: "mute", off: "speak");
-        estoppelToggle.Changed += Silence;
+        estoppelToggle.Changed += SetMuted;
     }
 
     public Node Widgets { get; }
 
-    internal static string ColourOf(bool isOwn, bool isMate)
+    internal static string ColourOf(bool isOwn, bool isTeamMate)
     {
         if (isOwn) return "#FFD800";
-        return isMate ? "#83E0F5" : "#FF7273";
+        return isTeamMate ? "#83E0F5" : "#FF7273";
     }
 
-    private protected NumberLabel Number(string id) => new(Widgets.Find<Widget>(id));
+    private protected NumberLabel FindNumber(string id) => new(Widgets.Find<Widget>(id));
 
-    void Silence(bool isSilent)
+    void SetMuted(bool isSilent)
     {
         if (GameManager.Instance?.Estoppel is not { } silent) return;
         silent.Remove(entityRef);
@@ -59,14 +59,14 @@ public abstract unsafe class HeroRow
     {
         entityRef = hero.Entity;
         isOwn = isFollowed;
-        bool isMate = hero.CharacterData->TeamID == localTeamID;
-        (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isMate, !isMate);
+        bool isTeamMate = hero.CharacterData->TeamID == localTeamID;
+        (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isTeamMate, !isTeamMate);
         (Widgets.Find("ownerBg").Visible, Widgets.Find("estoppelToggle").Visible) = (isOwn, !isOwn);
         var icon = Widgets.Find<Widget>("heroIcon");
         icon.Look = "avatar/" + HeroLooks.FolderOf(entityRef);
-        icon.Flip = !isMate;
+        icon.Flip = !isTeamMate;
         Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
         Widgets.Find<Widget>("playerName").Text =
-            $"<color={ColourOf(isOwn, isMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
+            $"<color={ColourOf(isOwn, isTeamMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
     }
 }

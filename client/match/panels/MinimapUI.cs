@@ -60,9 +60,9 @@ public sealed class MinimapUI : Component
     {
         if (ForOfWar.Instance is not { } fog || MatchSimulation.Verified is not { } frame) return;
         if (Cells?.Mask is { } mask) ShowCells(fog, mask);
-        var own = UISettings.Default.HeroFriendTeamHealthColor;
+        var ownColour = UISettings.Default.HeroFriendTeamHealthColor;
         var other = UISettings.Default.HeroEnemyTeamHealthColor;
-        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored ? (own, other) : (other, own);
+        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored ? (ownColour, other) : (other, ownColour);
         UpdateDot(frame, fog);
         UpdateActiveState(frame);
     }
@@ -85,7 +85,7 @@ public sealed class MinimapUI : Component
         int heroes = 0;
         foreach (var hero in frame.With<Transform2D, PlayerData, CharacterData>())
         {
-            if (heroes == heroDots.Count) heroDots.Add(Put(screen, this.dot));
+            if (heroes == heroDots.Count) heroDots.Add(AddMark(screen, this.dot));
             var dot = heroDots[heroes];
             heroes++;
             ref readonly var unit = ref frame.Get<CharacterData>(hero);
@@ -110,7 +110,7 @@ public sealed class MinimapUI : Component
         if (Cells != null) Cells.Visible = isPlaying;
     }
 
-    Widget Put(string screen, string part)
+    Widget AddMark(string screen, string part)
     {
         var mark = Node.Add((Widget)App.Screens.Part(screen, part));
         mark.Anchor = mark.Pivot = new(.5f);
@@ -126,7 +126,7 @@ public sealed class MinimapUI : Component
 
     public void ShowPin(string look, FpVec2 at)
     {
-        var pin = Put("hud", look);
+        var pin = AddMark("hud", look);
         pin.Pivot = new(.5f, 1);
         pin.Position = ToMap(at);
         pin.Find("warning").Attach(new WarningPin());

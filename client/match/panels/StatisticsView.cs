@@ -61,8 +61,8 @@ public sealed unsafe class StatisticsView()
         {
             bool isOwn = frame.Get<CharacterData>(hero).TeamID == localTeamID;
             var place = isOwn ? new Vector2(0, own) : new Vector2(1, other);
-            recordItems.Add(new(Put("line", recordContent, place * records.Step)));
-            attributeItems.Add(new(Put("strength", attributeContent, place * attributes.Step)));
+            recordItems.Add(new(AddRow("line", recordContent, place * records.Step)));
+            attributeItems.Add(new(AddRow("strength", attributeContent, place * attributes.Step)));
             if (isOwn) own++;
             else other++;
         }
@@ -89,7 +89,7 @@ public sealed unsafe class StatisticsView()
         return page;
     }
 
-    Node Put(string part, Node page, Vector2 place)
+    Node AddRow(string part, Node page, Vector2 place)
     {
         var row = page.Add(App.Screens.Part("scoreboard", part));
         row.Anchor = Vector2.Zero;

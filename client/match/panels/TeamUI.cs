@@ -12,7 +12,7 @@ public enum WifiState { Green, Yellow, Red }
 /// </summary>
 public sealed unsafe class TeamUI : Component
 {
-    const int MostPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
+    const int MaxPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
 
     static readonly (string Icon, Color Colour)[] signals =
         [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
@@ -29,13 +29,13 @@ public sealed unsafe class TeamUI : Component
 
     protected override void OnCreate()
     {
-        NumberLabel Number(string id, string unit = "") => new(Node.Find<Widget>(id), unit);
-        ScoreUITeamA = Number("ScoreUITeamA");
-        ScoreUITeamB = Number("ScoreUITeamB");
-        PlayerKillScore = Number("PlayerKillScore");
-        PlayerDeathScore = Number("PlayerDeathScore");
-        PlayerAssistScore = Number("PlayerAssistScore");
-        PingText = Number("PingText", "ms");
+        NumberLabel FindNumber(string id, string unit = "") => new(Node.Find<Widget>(id), unit);
+        ScoreUITeamA = FindNumber("ScoreUITeamA");
+        ScoreUITeamB = FindNumber("ScoreUITeamB");
+        PlayerKillScore = FindNumber("PlayerKillScore");
+        PlayerDeathScore = FindNumber("PlayerDeathScore");
+        PlayerAssistScore = FindNumber("PlayerAssistScore");
+        PingText = FindNumber("PingText", "ms");
         TimeUI = Node.Find<Widget>("TimeUI");
         FpsText = Node.Find<Widget>("FpsText");
         WifiIcon = Node.Find<Widget>("WifiIcon");
@@ -88,7 +88,7 @@ public sealed unsafe class TeamUI : Component
         framesAccumulated = framesDrawnInTheInterval = 0;
         if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Format(fps);
         currentFPS = fps;
-        ShowPing(Math.Min(MatchSimulation.Session!.Ping, MostPing));
+        ShowPing(Math.Min(MatchSimulation.Session!.Ping, MaxPing));
     }
 
     void ShowPing(int ping)

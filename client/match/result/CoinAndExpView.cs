@@ -34,17 +34,17 @@ public sealed class CoinAndExpView
         var gains = end.Rewards;
         // Players who were away still get keys.
         bool getsOnlyKeys = gains is { Coin: 0, Xp: null };
-        bool wasIdle = end.Scores is { LocalHero: { } own } scores
-            && RewardCalculator.ForfeitsReward(scores.Seconds, own.Did.HangUpTime);
+        bool wasIdle = end.Scores is { LocalHero: { } localHero } scores
+            && RewardCalculator.ForfeitsReward(scores.Seconds, localHero.Did.HangUpTime);
         bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
-        Line("coin", "coinTxt", getsOnlyKeys || wasShort ? null : gains.Coin);
-        Say("away", gains.HasLeft || getsOnlyKeys && wasIdle);
-        Say("lost", end.CountsForNobody);
-        Say("short", wasShort);
-        Line("XpValue", "xpValueTxt", wasShort ? null : gains.Xp);
-        Line("keyObj", "keyCountTxt", gains.Keys);
-        Line("cash", "cashTxt", wasShort ? null : gains.Cash);
-        Line("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);
+        ShowAmount("coin", "coinTxt", getsOnlyKeys || wasShort ? null : gains.Coin);
+        ShowNote("away", gains.HasLeft || getsOnlyKeys && wasIdle);
+        ShowNote("lost", end.CountsForNobody);
+        ShowNote("short", wasShort);
+        ShowAmount("XpValue", "xpValueTxt", wasShort ? null : gains.Xp);
+        ShowAmount("keyObj", "keyCountTxt", gains.Keys);
+        ShowAmount("cash", "cashTxt", wasShort ? null : gains.Cash);
+        ShowAmount("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);
         float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1);
         panel.Size.X = width + 2 * Edge;
         float at = -width / 2;
@@ -57,14 +57,14 @@ public sealed class CoinAndExpView
         }
     }
 
-    void Say(string id, bool isSo)
+    void ShowNote(string id, bool isSo)
     {
         var line = panel.Find(id);
         line.Visible = isSo;
         if (isSo) lines.Add(line);
     }
 
-    void Line(string id, string label, int? amount, bool plainZero = false)
+    void ShowAmount(string id, string label, int? amount, bool plainZero = false)
     {
         var line = panel.Find(id);
         line.Visible = amount != null;

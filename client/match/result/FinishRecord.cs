@@ -37,8 +37,8 @@ public sealed partial class FinishView
         isForeign = userId != UserManager.Instance.ObjectId;
         // Old rows only have the data of the first page.
         dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];
-        Turn(isData: false);
-        Turn(FinishAction.None);
+        ShowPage(isData: false);
+        ShowPage(FinishAction.None);
         Show(sheet);
         return true;
 
@@ -46,11 +46,11 @@ public sealed partial class FinishView
             int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count)
                 ? Numbers.Format(count) : "0";
 
-        ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner)
+        ResultLine LineOf(PlayerInfo player, bool isTeamMate, bool isWinner)
         {
             bool isOwn = player.userId != "" && player.userId == userId;
             bool isOtherPlayer = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId;
-            return new(player, isOwn, isMate, isWinner) { IsStranger = isOtherPlayer && !IsFriend(player.userId) };
+            return new(player, isOwn, isTeamMate, isWinner) { IsStranger = isOtherPlayer && !IsFriend(player.userId) };
         }
     }
 

@@ -12,7 +12,7 @@ sealed class HeroSelectButton
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {
         Info = info;
-        this.own = own;
+        this.getOwnRecord = own;
         limitedExemption = mode != MatchModeType.LadderMatching && HeroCollection.IsFree(info)
             || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
         isOwned = mode == MatchModeType.Practice || HeroCollection.Owns(info);
@@ -20,7 +20,7 @@ sealed class HeroSelectButton
 
     public HeroInfo Info { get; }
 
-    readonly Func<RuntimePlayer?> own;
+    readonly Func<RuntimePlayer?> getOwnRecord;
     readonly bool limitedExemption;
     bool isOwned, isNew;
 
@@ -29,7 +29,7 @@ sealed class HeroSelectButton
         get
         {
             if (isNew) return true;
-            if (own()?.UnLockHero is { Length: > 0 } available) return available.Contains(Info.Index);
+            if (getOwnRecord()?.UnLockHero is { Length: > 0 } available) return available.Contains(Info.Index);
             return isOwned || limitedExemption;
         }
     }

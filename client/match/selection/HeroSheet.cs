@@ -9,7 +9,7 @@ sealed class HeroSheet
 {
     const int Level = 1, Passive = 3;
 
-    static readonly string[] what = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度", "每秒回血"];
+    static readonly string[] attributeNames = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度", "每秒回血"];
 
     [Id] readonly Widget model = null!, name = null!, skillText = null!;
     [Id] readonly ScrollList stats = null!, skills = null!;
@@ -25,7 +25,7 @@ sealed class HeroSheet
         stage = new(model);
         stats.Bind = (row, i) =>
         {
-            row.Find<Widget>("what").Text = MenuManager.Localization(what[i]);
+            row.Find<Widget>("what").Text = MenuManager.Localization(attributeNames[i]);
             row.Find<Widget>("value").Text = Numbers.Format((int)Math.Round(ValueOf(i).ToDouble()));
         };
         skills.Bind = (row, i) => row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero!, i);
@@ -41,7 +41,7 @@ sealed class HeroSheet
         (nobody.Visible, somebody.Visible) = (false, true);
         name.Text = MenuManager.Localization(hero.HeroName);
         stage.Show(hero.Folder);
-        (stats.Count, skills.Count) = (what.Length, hero.Skills.Length);
+        (stats.Count, skills.Count) = (attributeNames.Length, hero.Skills.Length);
         stats.Refresh();
         skills.Refresh();
         ShowSkillText(0);

@@ -58,7 +58,7 @@ public sealed partial class CharacterSelectionManager
         LockInButton.Visible = false;
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
-        field.Submitted += _ => field.SendText(Say);
+        field.Submitted += _ => field.SendText(SendChat);
     }
 
     void Filter(int chosen)
@@ -79,13 +79,13 @@ public sealed partial class CharacterSelectionManager
         if (!isLock) sheet.Show(hero.Info);
         if (!hero.isUnLock) OfferHero(hero);
         else if (!isLock && !MayTake(index)) ShowHeroIsTaken(index);
-        if (isLock || records.Of(Slot) is { Lock: true }) return;
+        if (isLock || records.Find(Slot) is { Lock: true }) return;
         if (hero.isUnLock && MayTake(index)) OnHeroSelection(index, isLock: false, playSound: true);
         // It locks the chosen hero, not the one that the player looks at.
         else LockInButton.Visible = index == CurrentHeroIndex;
     }
 
-    void OfferHero(HeroSelectButton hero) => PurchaseDialog.Ask(Scene, Offer.OfHero(hero.Info), () =>
+    void OfferHero(HeroSelectButton hero) => PurchaseDialog.Open(Scene, Offer.OfHero(hero.Info), () =>
     {
         hero.OnUnLock();
         HeroesContainer.Refresh();
@@ -111,7 +111,7 @@ public sealed partial class CharacterSelectionManager
     public void ChoseHero(int hero, bool isLock)
     {
         if (hero < 0 || hero >= heroes.Length) return;
-        if (records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held } && held != hero) return;
+        if (records.Find(Slot) is { Lock: true, HeroIndex: >= 0 and var held } && held != hero) return;
         isSelectionHero = true;
         Select(hero);
         records.Choose(hero, isLock, triedSkin);
@@ -196,7 +196,7 @@ public sealed partial class CharacterSelectionManager
 
     // ---- chat with the team
 
-    bool Say(string text)
+    bool SendChat(string text)
     {
         if (!GameLobby.Instance.RequireConnection()) return false;
         session.SendCommand(Slot, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Message,

@@ -19,7 +19,7 @@ public sealed partial class CharacterSelectionManager
     /// <summary>Whether the teams choose in turns, and whether it is the player's turn.</summary>
     bool isBanPickMatch, isBanPick;
 
-    int LocalTeam => records.Of(Slot)?.TeamID ?? Lobby?.TeamID ?? 0;
+    int LocalTeam => records.Find(Slot)?.TeamID ?? Lobby?.TeamID ?? 0;
 
     void FindSeats()
     {
@@ -62,11 +62,11 @@ public sealed partial class CharacterSelectionManager
             bool isOwner = slot == Slot;
             if (isOwner)
             {
-                player = records.Of(slot)!;
+                player = records.Find(slot)!;
                 Follow(frame, player);
             }
             if (!isOurs && !isBanPickMatch) continue;
-            if (!isOwner) Take(player.HeroIndex);
+            if (!isOwner) MarkTaken(player.HeroIndex);
             if (isOurs && ours < size)
             {
                 var seat = playersTeamA[ours];
@@ -90,14 +90,14 @@ public sealed partial class CharacterSelectionManager
             ours++;
         }
         if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();
-        if (session.IsSendingRecord || frame.GetPlayerData(Slot) is not { } held || IsDecided(frame, held)) return;
-        if (isLock || CurrentHeroIndex != held.HeroIndex) TakeBack(held.HeroIndex);
+        if (session.IsSendingRecord || frame.GetPlayerData(Slot) is not { } known || IsDecided(frame, known)) return;
+        if (isLock || CurrentHeroIndex != known.HeroIndex) TakeBack(known.HeroIndex);
     }
 
     static bool IsDecided(Frame frame, RuntimePlayer player) =>
         player.HeroIndex >= 0 && (player.Lock || frame.Global.Status == GamePlayStatus.Prepare);
 
-    void Take(int hero)
+    void MarkTaken(int hero)
     {
         if (hero >= 0 && hero < isTaken.Length) isTaken[hero] = true;
     }
@@ -105,17 +105,17 @@ public sealed partial class CharacterSelectionManager
     /// <summary>
     /// Takes over what the match says of the player: their turn, and their hero, as soon as it has heard the choice.
     /// </summary>
-    void Follow(Frame frame, RuntimePlayer own)
+    void Follow(Frame frame, RuntimePlayer ownRecord)
     {
-        isBanPick = own.IsBanPick;
-        if (!IsDecided(frame, own) || heroOnStage == own.HeroIndex) return;
+        isBanPick = ownRecord.IsBanPick;
+        if (!IsDecided(frame, ownRecord) || heroOnStage == ownRecord.HeroIndex) return;
         ShowLock();
         // A hero that was drawn by the match has neither skin nor heirlooms. It gets the player's.
-        if (own.HeroIndex != CurrentHeroIndex)
+        if (ownRecord.HeroIndex != CurrentHeroIndex)
         {
-            Select(own.HeroIndex);
-            records.Choose(own.HeroIndex, isLock: true);
+            Select(ownRecord.HeroIndex);
+            records.Choose(ownRecord.HeroIndex, isLock: true);
         }
-        ShowHeroAndSkinsIcon(own.HeroIndex);
+        ShowHeroAndSkinsIcon(ownRecord.HeroIndex);
     }
 }

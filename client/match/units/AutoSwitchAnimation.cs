@@ -24,14 +24,14 @@ public sealed class AutoSwitchAnimation : Component
     public void PlayClosingClip()
     {
         loopTime = 0;
-        if (View.Player!.Sequence == "out") return;
+        if (View.ClipPlayer!.Sequence == "out") return;
         bool isClosing = Play("out");
         if (!isClosing) View.OnDestroyEntity();
     }
 
     protected override void OnUpdate(float time)
     {
-        var clip = View.Player!;
+        var clip = View.ClipPlayer!;
         clip.Update(time);
         if (clip.Sequence == "out")
         {
@@ -51,7 +51,7 @@ public sealed class AutoSwitchAnimation : Component
     /// <summary>Plays a clip. Returns false if the effect has none of that name.</summary>
     bool Play(string name)
     {
-        View.Player!.Rate = 1;
-        return View.Player.Play(name);
+        View.ClipPlayer!.Rate = 1;
+        return View.ClipPlayer.Play(name);
     }
 }

@@ -149,7 +149,7 @@ public sealed class MatchPreloader : Component
         found.AddRange(common);
         foreach (var prototype in assets.All<EntityPrototype>())
         {
-            string look = "fx/" + prototype.Note("Look");
+            string look = "fx/" + prototype.GetNote("Look");
             if (look.Length == 3 || !looks.Exists(look)) continue;
             var sizes = EffectSizes.Of(looks.Get(look), prototype);
             void Add(string name) => found.AddRange(sizes.Select(size => (name, size)));

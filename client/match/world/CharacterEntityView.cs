@@ -43,7 +43,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (Type != UnitType.Hero || since > 1 || !Has<PlayerData>() || GameManager.IsLocalPlayer(Entity, true))
             return 1;
         float share = (since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime;
-        return Math.Max(0, Ease.OutBack.At(Math.Clamp(share, 0, 1)));
+        return Math.Max(0, Ease.OutBack.Apply(Math.Clamp(share, 0, 1)));
     }
 
     /// <summary>Seconds after a hero's death until its figure begins to fade, and the duration of the fade.</summary>
@@ -63,7 +63,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     bool IsOwn => Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
 
-    bool IsBodyShown => LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen;
+    bool IsBodyShown => LookAlpha > 0 && ClipPlayer is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen;
 
     // ---- the golden outline of the local hero
 
@@ -118,7 +118,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// all over.
     /// </summary>
     internal override float HeadAlpha =>
-        IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0 ? LookAlpha : 0;
+        IsInBush && !Get<CharacterData>().Invisible.IsInvisible && ClipPlayer!.Alpha > 0 ? LookAlpha : 0;
 
     /// <summary>Eyes, nose and mouth, by which players recognise a hero, in canvas units of the window.</summary>
     internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale,
@@ -130,8 +130,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     {
         get
         {
-            if (Player == null) return default;
-            if (look.IsEmpty) look = Player.Puppet.GetBounds();
+            if (ClipPlayer == null) return default;
+            if (look.IsEmpty) look = ClipPlayer.Puppet.GetBounds();
             return new(Feet + look.Position * Density, look.Size * Density);
         }
     }
@@ -149,23 +149,23 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (IsBuilding || HasFallen) return;
         bool isOwn = IsOwn;
         if (Type == UnitType.Hero && !isOwn) return;
-        float mine = base.SortingY;
+        float ownDepth = base.SortingY;
         foreach (var view in crowd)
         {
             if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other)
                 continue;
             if (other == this) continue;
-            float his = other.Depth;
+            float otherDepth = other.Depth;
             // Effects sort .01 beside their unit.
             if (isOwn)
             {
-                bool isCovered = his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2);
-                if (isCovered) place = Math.Min(place ?? mine, his - .02f);
+                bool isCovered = otherDepth <= ownDepth && other.Covering(this) > Math.Max(.15f, Covering(other) / 2);
+                if (isCovered) place = Math.Min(place ?? ownDepth, otherDepth - .02f);
             }
             else
             {
-                bool covers = his > mine && Covering(other) > .15f;
-                if (covers) place = Math.Max(place ?? mine, his + .02f);
+                bool covers = otherDepth > ownDepth && Covering(other) > .15f;
+                if (covers) place = Math.Max(place ?? ownDepth, otherDepth + .02f);
             }
         }
     }
@@ -228,14 +228,14 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     internal override void DrawGround(Painter painter)
     {
-        if (Type == UnitType.Hero && LookAlpha > 0 && Player!.Alpha > 0 && !HasFallen)
+        if (Type == UnitType.Hero && LookAlpha > 0 && ClipPlayer!.Alpha > 0 && !HasFallen)
             DrawRing(painter, "foot_light", IsOwn ? UISettings.Default.TargetColor : SideColour, 1);
         if (!IsInBush) DrawRings(painter);
     }
 
     void DrawRings(Painter painter)
     {
-        if (LookAlpha <= 0 || Player!.Alpha <= 0 || !Has<CharacterData>()) return;
+        if (LookAlpha <= 0 || ClipPlayer!.Alpha <= 0 || !Has<CharacterData>()) return;
         ref readonly var unit = ref Get<CharacterData>();
         if (unit.IsDead) return;
         if (IsBuilding) GetComponent<RangeWarningUI>()?.Draw(painter);

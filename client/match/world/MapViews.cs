@@ -40,7 +40,7 @@ public sealed class BushView : EntityView
 
     internal float FrontLeaves => Ground.Y - Thick;
 
-    internal bool Holds(Vector2 at) =>
+    internal bool Covers(Vector2 at) =>
         Math.Abs(at.X - Ground.X) < Wide * count / 2 + 1 && Math.Abs(at.Y - Ground.Y) < 2;
 
     sealed class Leaves(BushView bush, EffectLayer layer, float behind) : IDepthSorted
@@ -52,7 +52,7 @@ public sealed class BushView : EntityView
             for (int i = 0; i < bush.count; i++)
             {
                 var at = bush.Ground + new Vector2((i - (bush.count - 1) / 2f) * Wide, 0);
-                bush.Player!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density,
+                bush.ClipPlayer!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density,
                     layer: layer);
             }
         }

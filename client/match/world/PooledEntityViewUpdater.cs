@@ -107,7 +107,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (ForOfWar.Instance is not { } fog || fog.teamID == side) return;
         side = fog.teamID;
         for (int i = 0; i < Count; i++)
-            if (this[i] is { Player: { } clip } view) SetSide(frame, view, clip.Puppet.Name.TrimEnd('!'));
+            if (this[i] is { ClipPlayer: { } clip } view) SetSide(frame, view, clip.Puppet.Name.TrimEnd('!'));
     }
 
     /// <summary>
@@ -119,8 +119,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
         view.Team = team;
         bool isRed = team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity);
         var puppet = App.PuppetFiles.Get(isRed ? look + "!" : look);
-        if (view.Player == null) view.Player = new SpriteClipPlayer(puppet);
-        else view.Player.Puppet = puppet;
+        if (view.ClipPlayer == null) view.ClipPlayer = new SpriteClipPlayer(puppet);
+        else view.ClipPlayer.Puppet = puppet;
     }
 
     protected override void DestroyEntityView(EntityView view)
@@ -152,7 +152,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (view == null)
         {
             var clip = new SpriteClipPlayer(App.PuppetFiles.Get("fx/" + look));
-            view = new(EntityRef.None, null) { AssetId = id, Player = clip };
+            view = new(EntityRef.None, null) { AssetId = id, ClipPlayer = clip };
             Node.Add(view);
             MatchComponents.AttachTo(view);
         }
@@ -181,7 +181,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
     string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
     {
         if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.FindDrawing(prototype.Id) ?? "cat");
-        string look = prototype.Note("Look");
+        string look = prototype.GetNote("Look");
         if (look.Length == 0) return "";
         if (frame.Has<CharacterData>(entity))
             return frame.Get<CharacterData>(entity).Type switch

@@ -55,13 +55,13 @@ public readonly unsafe struct Heap
     public int New(int elementSize, int capacity)
     {
         capacity = Math.Max(capacity, 1);
-        int handle = Take(sizeof(ListHead));
+        int handle = AllocateBlock(sizeof(ListHead));
         var list = (ListHead*)(Base + handle);
         *list = default;
         list->ElementSize = elementSize;
         list->Capacity = capacity;
         list->First = capacity;
-        list->Block = Take(elementSize * capacity);
+        list->Block = AllocateBlock(elementSize * capacity);
         return handle;
     }
 
@@ -106,14 +106,14 @@ public readonly unsafe struct Heap
             var list = List(handle);
             int next = list->Retired;
             int size = list->ElementSize;
-            Give(list->Block, size * list->First);
+            ReleaseBlock(list->Block, size * list->First);
             for (int block = list->More, length = list->First; block != 0; length *= 2)
             {
                 int more = *(int*)(Base + block);
-                Give(block, Unit + size * length);
+                ReleaseBlock(block, Unit + size * length);
                 block = more;
             }
-            Give(handle, sizeof(ListHead));
+            ReleaseBlock(handle, sizeof(ListHead));
             handle = next;
         }
         head->Retired = EndOfChain;
@@ -131,7 +131,7 @@ public readonly unsafe struct Heap
 
     void Grow(ListHead* list)
     {
-        int block = Take(Unit + list->ElementSize * list->Capacity);
+        int block = AllocateBlock(Unit + list->ElementSize * list->Capacity);
         *(int*)(Base + block) = 0;
         int* link = &list->More;
         while (*link != 0) link = (int*)(Base + *link);
@@ -154,7 +154,7 @@ public readonly unsafe struct Heap
         return shift * 4 + quarter + 1;
     }
 
-    int Take(int bytes)
+    int AllocateBlock(int bytes)
     {
         int c = SizeClass(Math.Max(bytes, 1), out int size);
         int block = head->Free[c];
@@ -169,7 +169,7 @@ public readonly unsafe struct Heap
         return block;
     }
 
-    void Give(int block, int bytes)
+    void ReleaseBlock(int block, int bytes)
     {
         int c = SizeClass(Math.Max(bytes, 1), out _);
         *(int*)(Base + block) = head->Free[c];

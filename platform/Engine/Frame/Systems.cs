@@ -68,9 +68,9 @@ sealed class SystemList
         // Prepared here, because doing it when a signal is first raised would cause a delay in the middle of a fight.
         foreach (var signal in All.SelectMany(s => s.GetType().GetInterfaces()).Distinct())
         {
-            GameSystem[] heard = [.. All.Where(signal.IsInstanceOfType)];
-            var receivers = Array.CreateInstance(signal, heard.Length);
-            Array.Copy(heard, receivers, heard.Length);
+            GameSystem[] systems = [.. All.Where(signal.IsInstanceOfType)];
+            var receivers = Array.CreateInstance(signal, systems.Length);
+            Array.Copy(systems, receivers, systems.Length);
             bySignal[signal] = receivers;
         }
     }

@@ -50,21 +50,22 @@ public sealed partial class Physics2D
         hits.Begin();
         int allowed = Mark(layerMask, kinds);
         long x = from.X.Raw, y = from.Y.Raw;
-        var way = to - from;
-        var direction = way.Normalized;
+        var offset = to - from;
+        var direction = offset.Normalized;
         long left = Math.Min(from.X.Raw, to.X.Raw);
         long bottom = Math.Min(from.Y.Raw, to.Y.Raw);
-        var near = boxes.Overlapping(left, bottom, left + Math.Abs(way.X.Raw), bottom + Math.Abs(way.Y.Raw), allowed);
+        var near = boxes.Overlapping(left, bottom, left + Math.Abs(offset.X.Raw), bottom + Math.Abs(offset.Y.Raw),
+            allowed);
         foreach (int i in near)
         {
             ref readonly var body = ref bodies[i];
             if (!frame.Exists(body.Entity)) continue;
             if (body.IsNear(x, y, 0, out long distance, out long wayX, out long wayY))
                 hits.Add(new(body, 0, x, y, wayX, wayY));
-            else if (body.IsOnLine(x, y, direction.X.Raw, direction.Y.Raw, way.Length.Raw, out distance))
+            else if (body.IsOnLine(x, y, direction.X.Raw, direction.Y.Raw, offset.Length.Raw, out distance))
                 hits.Add(new(body, distance, x, y, direction.X.Raw, direction.Y.Raw));
         }
-        if ((WallMark & ~allowed) == 0) frame.Map.Walls.OnLine(from, direction, way.Length, hits);
+        if ((WallMark & ~allowed) == 0) frame.Map.Walls.OnLine(from, direction, offset.Length, hits);
         return hits.Found;
     }
 

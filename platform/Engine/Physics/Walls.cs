@@ -49,8 +49,8 @@ public sealed class Walls
         {
             var from = points[i];
             var before = points[(i + n - 1) % n];
-            var way = points[(i + 1) % n] - from;
-            yield return new(number, from, way, from - before, new FpVec2(-way.Y, way.X).Normalized);
+            var edge = points[(i + 1) % n] - from;
+            yield return new(number, from, edge, from - before, new FpVec2(-edge.Y, edge.X).Normalized);
         }
     }
 
@@ -71,10 +71,10 @@ public sealed class Walls
         return inside;
     }
 
-    static bool IsAbove(FpVec2 from, FpVec2 way, FpVec2 point)
+    static bool IsAbove(FpVec2 from, FpVec2 edge, FpVec2 point)
     {
         var to = point - from;
-        return to.X >= 0 != to.X >= way.X && way.X > 0 == FpVec2.FullCross(way, to) < 0;
+        return to.X >= 0 != to.X >= edge.X && edge.X > 0 == FpVec2.FullCross(edge, to) < 0;
     }
 
     public bool IsGround(FpVec2 point)
@@ -110,8 +110,8 @@ public sealed class Walls
             }
             else if (FpVec2.FullDot(to, wall.WayBefore) >= 0 && to.Length <= reach)  // a corner that sticks out
             {
-                var way = to.Length.Raw < Hit2D.Behind ? -wall.Normal : -to;
-                hits.Add(new(wall.Outline, to.Length.Raw, point, way));
+                var offset = to.Length.Raw < Hit2D.Behind ? -wall.Normal : -to;
+                hits.Add(new(wall.Outline, to.Length.Raw, point, offset));
             }
         }
     }
@@ -122,10 +122,10 @@ public sealed class Walls
         var shortest = Fp.Max;
         foreach (ref readonly var wall in walls.AsSpan())
         {
-            FpVec2 to = point - wall.From, way = wall.Way;
-            long along = Math.Clamp(FpVec2.FullDot(to, way), 0, FpVec2.FullDot(way, way));
+            FpVec2 to = point - wall.From, edge = wall.Way;
+            long along = Math.Clamp(FpVec2.FullDot(to, edge), 0, FpVec2.FullDot(edge, edge));
             var nearest = along == 0 ? FpVec2.Zero
-                : way * new Fp(FpMath.Ratio(along, FpVec2.FullDot(way, way)) >> FpMath.Fine - Fp.Bits);
+                : edge * new Fp(FpMath.Ratio(along, FpVec2.FullDot(edge, edge)) >> FpMath.Fine - Fp.Bits);
             var distance = (to - nearest).Length;
             if (distance >= shortest) continue;
             shortest = distance;

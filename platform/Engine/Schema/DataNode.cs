@@ -41,14 +41,14 @@ public sealed class DataNode
     /// </summary>
     public DataNode? Find(params ReadOnlySpan<string> path)
     {
-        var at = this;
+        var node = this;
         foreach (string step in path)
         {
-            var next = at.IsList ? at.Items.ElementAtOrDefault(int.Parse(step)) : at[step];
-            if (next != null) at = next;
-            else if (!at.IsObject || !int.TryParse(step, out _)) return null;
+            var next = node.IsList ? node.Items.ElementAtOrDefault(int.Parse(step)) : node[step];
+            if (next != null) node = next;
+            else if (!node.IsObject || !int.TryParse(step, out _)) return null;
         }
-        return at;
+        return node;
     }
 
     public override string ToString() => $"{File}:{Line}";

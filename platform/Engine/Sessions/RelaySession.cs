@@ -59,9 +59,9 @@ public interface IRelayLink
 /// </summary>
 public sealed class RelaySession : Session
 {
-    const int SafeMargin = 2, MostAhead = 60;
+    const int SafeMargin = 2, MaxTicksAhead = 60;
     // Ticks per update: a late client catches up in steps, so that its window stays responsive.
-    const int MostAtOnce = 250;
+    const int MaxTicksPerUpdate = 250;
     const double Fading = .98;    // how much of a burst still counts in the next rendered frame
 
     // Old ticks arrive in several batches. Fast-forwarding ends when the match has run
@@ -122,9 +122,9 @@ public sealed class RelaySession : Session
         link.Update(seconds);
         if (link.Next <= Verified.Tick) StartAgain();
         int before = Verified.Tick;
-        while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
+        while (Verified.Tick < before + MaxTicksPerUpdate && link.Receive(closed)) RunVerified(closed);
         bool changed = Verified.Tick != before;
-        bool isFull = Verified.Tick == before + MostAtOnce;
+        bool isFull = Verified.Tick == before + MaxTicksPerUpdate;
         silent = changed ? 0 : silent + seconds;
         bool isBehind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few;
         behind = isBehind ? Calm : behind - seconds;
@@ -148,7 +148,7 @@ public sealed class RelaySession : Session
             int lead = SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000;
             target = Verified.Tick + (due > 0 ? lead : 0);
         }
-        target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MostAhead);
+        target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MaxTicksAhead);
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
         link.Flush();
         if (changed || present < Verified.Tick)

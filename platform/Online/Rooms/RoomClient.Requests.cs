@@ -37,19 +37,19 @@ public sealed partial class RoomClient
         State = RoomClientState.Joining;
         early.Clear();
         requestCount++;
-        queue!.Send(new SeekRoom(queue.Guest, requestCount, method, name, search, options, listed),
-            room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
+        queue!.Send(new JoinRoom(queue.Guest, requestCount, method, name, search, options, listed),
+            room => Enter(room, wasListing: before == RoomClientState.InLobby), exception =>
         {
-            if (IsConnectionLost(refusal))
+            if (IsConnectionLost(exception))
             {
-                End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout));
+                End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
                 return;
             }
             State = before;
-            var reason = (JoinFailure)refusal.Code;                // other codes are passed on unchanged
-            if (method == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, refusal.Message);
-            else if (search != null) listener.OnJoinRandomFailed((int)reason, refusal.Message);
-            else listener.OnJoinRoomFailed(reason, refusal.Message);
+            var reason = (JoinFailure)exception.Code;                // other codes are passed on unchanged
+            if (method == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, exception.Message);
+            else if (search != null) listener.OnJoinRandomFailed((int)reason, exception.Message);
+            else listener.OnJoinRoomFailed(reason, exception.Message);
         });
         return true;
     }
@@ -73,7 +73,7 @@ public sealed partial class RoomClient
             CurrentRoom = null;
             LocalPlayer = new(this, 0);
             listener.OnLeftRoom();
-        }, refusal => End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout)));
+        }, exception => End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout)));
         return true;
     }
 
@@ -100,9 +100,9 @@ public sealed partial class RoomClient
         return true;
     }
 
-    void Send(RoomUpdate write) => queue!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
+    void Send(RoomUpdate write) => queue!.Write(CurrentRoom!.Name, write, (lost, exception) =>
     {
-        if (IsConnectionLost(refusal)) End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout));
+        if (IsConnectionLost(exception)) End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
         unconfirmed.RemoveAll(write => write.Number <= lost[^1].Number);
     });
 }

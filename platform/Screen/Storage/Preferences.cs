@@ -129,7 +129,8 @@ public sealed class Preferences
         catch (JsonException) { return null; }
     }
 
-    /// <summary>Returns a name that no file has, because an earlier damaged file may contain more than this one.</summary>
+    /// <summary>Returns a name that no file has, because an earlier damaged file may contain more than this
+    /// one.</summary>
     static string FindFreeName(string name)
     {
         string free = name;

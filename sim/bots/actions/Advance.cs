@@ -11,7 +11,7 @@ public sealed class Advance : BotAction
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
         int opponents = 1 - frame.Get<CharacterData>(entity).TeamID;
-        var way = AIUtils.GetDirectionTo(frame, entity, AIUtils.TowerPoint(frame, opponents));
-        AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeammates(frame, entity, way));
+        var direction = AIUtils.GetDirectionTo(frame, entity, AIUtils.TowerPoint(frame, opponents));
+        AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeamMates(frame, entity, direction));
     }
 }

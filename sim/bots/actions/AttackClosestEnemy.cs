@@ -36,8 +36,8 @@ public sealed unsafe class AttackClosestEnemy : BotAction
             return;
         }
         var skill = AbilityType == AbilityType.Skill_3_Strengthen ? AbilityType.Skill_3 : AbilityType;
-        var way = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(entity).Position;
-        AIUtils.Cast(ref bot.Input, skill, way);
+        var offset = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(entity).Position;
+        AIUtils.Cast(ref bot.Input, skill, offset);
         ref var health = ref frame.Get<CharacterData>(target).BaseStats.Health;
         if (AbilityType != AbilityType.Attack || health.Value < health.MaxValue * LastHitHealth) return;
         if (frame.Random.Next(Fp.Zero, 1) < MinionChance) bot.Input.IsAttackMinion = 1;

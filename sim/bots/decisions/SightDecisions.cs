@@ -155,11 +155,11 @@ public sealed unsafe class HasPrey : BotDecision
         Fp lowest = Fp.Max;
         foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
-            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)) continue;
-            if (foe->Type != UnitType.Hero || foe->BaseStats.Health.Value >= lowest) continue;
-            if (IsCovered(frame, foe->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
+            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)) continue;
+            if (opponent->Type != UnitType.Hero || opponent->BaseStats.Health.Value >= lowest) continue;
+            if (IsCovered(frame, opponent->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
             prey = hit.Entity;
-            lowest = foe->BaseStats.Health.Value;
+            lowest = opponent->BaseStats.Health.Value;
         }
         if (prey.IsNone) return false;
         BotBrain.SetTarget(frame, entity, prey);

@@ -17,11 +17,11 @@ public unsafe partial struct TractionForceEffect
         var abilities = frame.Find<Abilities>(target);
         if (!NotImmune && abilities != null && abilities->IsMagicExemptionControl(frame)) return;
 
-        var way = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
+        var offset = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
         // Stop the pull exactly at MinDistance. Units pulled closer would walk out and be pulled back, again and again.
-        Fp left = way.Length - MinDistance;
+        Fp left = offset.Length - MinDistance;
         if (left <= 0) return;
         Fp strength = IsFireDirection ? Intensity : FpMath.Min(Intensity, left / frame.DeltaTime);
-        controller->Force += way.Normalized * strength;
+        controller->Force += offset.Normalized * strength;
     }
 }

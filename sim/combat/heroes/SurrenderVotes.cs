@@ -35,7 +35,7 @@ public static class SurrenderVotes
         return last + Pause - frame.Global.GameTime;
     }
 
-    internal static void Answer(Frame frame, in Hero hero, SurrenderCommand command)
+    internal static void HandleCommand(Frame frame, in Hero hero, SurrenderCommand command)
     {
         if (!HasVote(hero.Unit)) return;
         ref var vote = ref frame.Global.Vote(hero.Unit.TeamID);

@@ -8,7 +8,7 @@ public unsafe partial struct CharacterData
     /// <summary>Ticks after a hit in which it still counts for kills and assists.</summary>
     const int CreditTime = 599;
 
-    const int FirstKill = 100, Bounty = 200, StreakBounty = 25, LeastStreakBounty = -185, MostStreakBounty = 350;
+    const int FirstKill = 100, Bounty = 200, StreakBounty = 25, MinStreakBounty = -185, MaxStreakBounty = 350;
     const int TowerCoins = 100, LastTowerCoins = 200, MinionShareRange = 12;
 
     static ReadOnlySpan<short> HeroXP => [65, 85, 120, 130, 145, 155, 170, 200, 230, 280, 305, 330, 385, 435, 500];
@@ -53,7 +53,7 @@ public unsafe partial struct CharacterData
                 team.HeroKills++;
                 xp = GetHeroKilledXP(Level);
                 int streak = StreakBounty * ContinuousKillingOrContinuousDeath;
-                coins = Bounty + Math.Clamp(streak, LeastStreakBounty, MostStreakBounty);
+                coins = Bounty + Math.Clamp(streak, MinStreakBounty, MaxStreakBounty);
                 break;
             case UnitType.Base:
                 own.BaseKill = true;
@@ -132,7 +132,8 @@ public unsafe partial struct CharacterData
             if (hero == killer) coins += TowerCoins;
             unit.AddXPAndCoin(frame, hero, 0, coins);
             frame.Events.AddCoin(entity, hero, coins);
-            if (frame.IsTutorial && unit.TeamID == 0) frame.TakeStep(ref match.NoviceGuidance.DestroyTower, hero, 10);
+            if (frame.IsTutorial && unit.TeamID == 0)
+                frame.CompleteStep(ref match.NoviceGuidance.DestroyTower, hero, 10);
         }
     }
 

@@ -15,29 +15,29 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
     public void Run()
     {
         var prototypesByLook = data.Assets.All<EntityPrototype>()
-            .Where(prototype => prototype.Note("Look").Length > 0).GroupBy(prototype => prototype.Note("Look"));
+            .Where(prototype => prototype.GetNote("Look").Length > 0).GroupBy(prototype => prototype.GetNote("Look"));
         foreach (var shown in prototypesByLook) CheckLook(shown.Key, shown.First());
         var common = ClipsOf("art/puppets/rig.json");
         foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"), common);
-        foreach (var (index, at) in data.Read("equipment/commodities.json").Fields)
-            data.RequireFile(at, $"art/items/{index}.svg");
-        foreach (var (id, at) in data.Read("equipment/heirlooms.json").Fields)
-            data.RequireFile(at, $"art/items/h_{id}.svg");
+        foreach (var (index, node) in data.Read("equipment/commodities.json").Fields)
+            data.RequireFile(node, $"art/items/{index}.svg");
+        foreach (var (id, node) in data.Read("equipment/heirlooms.json").Fields)
+            data.RequireFile(node, $"art/items/h_{id}.svg");
         foreach (var sound in Enum.GetNames<CommonSfxType>())
             data.RequireFile(data.Read("shared/prototypes.json"), $"sounds/match/{sound}.ogg");
     }
 
-    void Check(HeroInfo hero, DataNode at, HashSet<string> common)
+    void Check(HeroInfo hero, DataNode node, HashSet<string> common)
     {
         string folder = $"heroes/{hero.Folder}/";
         string clips = folder + "look.json";
-        data.RequireFile(at, folder + "look.svg");
+        data.RequireFile(node, folder + "look.svg");
         for (int i = 0; i < hero.Skins.Length; i++)
-            data.RequireFile(at["Skins"]!.Items[i], $"{folder}look_{i + 1}.svg");
+            data.RequireFile(node["Skins"]!.Items[i], $"{folder}look_{i + 1}.svg");
         foreach (string icon in new[] { "1", "2", "3", "p" })
-            data.RequireFile(at["Skills"] ?? at, $"{folder}icon_{icon}.svg");
-        foreach (string sound in Sounds) data.RequireFile(at, $"{folder}{sound}.ogg");
-        if (!data.RequireFile(at, clips)) return;
+            data.RequireFile(node["Skills"] ?? node, $"{folder}icon_{icon}.svg");
+        foreach (string sound in Sounds) data.RequireFile(node, $"{folder}{sound}.ogg");
+        if (!data.RequireFile(node, clips)) return;
         var own = ClipsOf(clips);
         foreach (string clip in Clips)
             if (!own.Contains(clip) && !common.Contains(clip))
@@ -71,12 +71,12 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             if (file.Find("clips", clip) == null)
                 data.ReportError(file["clips"] ?? file, $"an effect needs a clip {clip}");
         string[] clips = [.. EffectClips, .. CheckComponents(file)];
-        foreach (var (clip, at) in file["clips"]?.Fields ?? [])
+        foreach (var (clip, node) in file["clips"]?.Fields ?? [])
         {
             if (!clips.Contains(clip))
-                data.ReportError(at,
+                data.ReportError(node,
                     $"clip {clip} is never played; the clips of an effect are {string.Join(", ", clips)}");
-            foreach (var (part, track) in at["tracks"]?.Fields ?? [])
+            foreach (var (part, track) in node["tracks"]?.Fields ?? [])
                 if (part != "root" && !picture.Contains($"id=\"{part}\""))
                     data.ReportError(track, $"clip {clip} moves {part}, which {look}.svg doesn't have");
         }
@@ -92,7 +92,7 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
                 if (fields[field] is { } look && !effects.Any(folder => data.Has($"{folder}{look.Text}.json")))
                     data.ReportError(look, $"there is no effect {look.Text} for {component} to show");
             List<DataNode> asked = [.. fields["animNames"]?.Items ?? []];
-            if (fields["animName"] is { } one) asked.Insert(0, one);
+            if (fields["animName"] is { } node) asked.Insert(0, node);
             foreach (var clip in asked)
                 if (file.Find("clips", clip.Text) == null)
                     data.ReportError(clip, $"there is no clip {clip.Text} for {component} to play");

@@ -5,22 +5,22 @@ namespace Velmora.Sim;
 /// <summary>Copies of the behaviours and effects of a skill object's prototype, for reading only.</summary>
 static unsafe class SkillObjectParts
 {
-    public static List<BehaviorData> Behaviors(this EntityPrototype thing)
+    public static List<BehaviorData> Behaviors(this EntityPrototype prototype)
     {
-        var item = thing.Find<ItemData>();
-        return item == null ? [] : Copy(thing, item->BehaviorData);
+        var item = prototype.Find<ItemData>();
+        return item == null ? [] : Copy(prototype, item->BehaviorData);
     }
 
-    public static List<EffectData> Effects(this EntityPrototype thing)
+    public static List<EffectData> Effects(this EntityPrototype prototype)
     {
-        var item = thing.Find<ItemData>();
-        return item == null ? [] : Copy(thing, item->Active);
+        var item = prototype.Find<ItemData>();
+        return item == null ? [] : Copy(prototype, item->Active);
     }
 
-    static List<T> Copy<T>(EntityPrototype thing, ListOf<T> list) where T : unmanaged
+    static List<T> Copy<T>(EntityPrototype prototype, ListOf<T> list) where T : unmanaged
     {
         var copy = new List<T>();
-        foreach (ref var part in thing.Open(list)) copy.Add(part);
+        foreach (ref var part in prototype.Open(list)) copy.Add(part);
         return copy;
     }
 }

@@ -15,18 +15,18 @@ static class LobbySteps
     /// </summary>
     public const int Countless = 1_000_000;
 
-    const int HighestRank = 26;
+    const int MaxRank = 26;
 
-    public static UserManager Own => UserManager.Instance;
+    public static UserManager CurrentUser => UserManager.Instance;
     public static MenuManager Menu => MenuManager.Instance!;
     public static GameLobby Game => GameLobby.Instance;
-    public static string? Here => Game.Navigator.Room?.Name;
+    public static string? CurrentRoom => Game.Navigator.Room?.Name;
 
     /// <summary>Opens the home screen for a player who may meet others.</summary>
     public static async Task Open(TestDevice device, int level = MatchLevel.MaxLevel, int played = Countless)
     {
-        Own.isCompletedNoviceGuidance = true;
-        await device.GivePlayer((PlayerRank rank) => rank.level = HighestRank);
+        CurrentUser.isCompletedNoviceGuidance = true;
+        await device.GivePlayer((PlayerRank rank) => rank.level = MaxRank);
         await device.GivePlayer(MatchStatistics.Class, Experience(level, played));
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
@@ -54,7 +54,7 @@ static class LobbySteps
         Menu.PlayGame((int)MatchModeType.Matching);
         Menu.PlayGame((int)MatchModeType.Matching);                               // the second tap opens no second room
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
-        return Here!;
+        return CurrentRoom!;
     }
 
     /// <summary>Starts to enter the open room of another player, and returns that player.</summary>
@@ -79,7 +79,7 @@ static class LobbySteps
         Menu.Team.OnStartMatching();
         Menu.Team.OnStartMatching();
         await device.Until(static () => Menu.isMatching);
-        string search = await FindSearchRoom(device, Own.ObjectId);
+        string search = await FindSearchRoom(device, CurrentUser.ObjectId);
         Assert.Equal(search, await FindSearchRoom(device, friend.Id));
         return (home, search, friend);
     }

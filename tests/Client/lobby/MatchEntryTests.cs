@@ -17,10 +17,10 @@ public sealed class MatchEntryTests
         foreach (var cause in new[] { DisconnectCause.ClientTimeout, DisconnectCause.ExceptionOnConnect })
         {
             UIMain.Client!.Disconnect(cause);
-            await device.Until(static () => Here == null);
+            await device.Until(static () => CurrentRoom == null);
             Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
-            await device.Until(() => Here == home);
-            Assert.Equal(search, await FindSearchRoom(device, Own.ObjectId));
+            await device.Until(() => CurrentRoom == home);
+            Assert.Equal(search, await FindSearchRoom(device, CurrentUser.ObjectId));
         }
     });
 
@@ -46,7 +46,7 @@ public sealed class MatchEntryTests
         var friend = await InviteFriend(device, played: 2);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
-        string search = await FindSearchRoom(device, Own.ObjectId);
+        string search = await FindSearchRoom(device, CurrentUser.ObjectId);
         Assert.NotEqual(first, search);
         Assert.Equal(search, await FindSearchRoom(device, friend.Id));
     });
@@ -58,8 +58,9 @@ public sealed class MatchEntryTests
         await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        await device.Server.Give(friend.Id, Suspension.Class,
-            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 239}", ["suspensionCount"] = 3 });
+        await device.Server.ChangeRow(friend.Id, Suspension.Class,
+            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 239}",
+                ["suspensionCount"] = 3 });
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead("03:"));
         await device.Until(static () => !Menu.isMatching);
@@ -70,19 +71,19 @@ public sealed class MatchEntryTests
     {
         await Gather(device);
         Menu.Team.OnStartMatching();
-        string search = await FindSearchRoom(device, Own.ObjectId);
+        string search = await FindSearchRoom(device, CurrentUser.ObjectId);
         await device.Server.Restart();
-        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected || Here != null);
-        await device.Until(static () => Here != null);
+        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected || CurrentRoom != null);
+        await device.Until(static () => CurrentRoom != null);
         Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
-        Assert.Equal(search, await FindSearchRoom(device, Own.ObjectId));
+        Assert.Equal(search, await FindSearchRoom(device, CurrentUser.ObjectId));
     });
 
     [Fact]
     public void Search_with_outdated_rules_asks_the_player_to_update() => TestDevice.Play(async device =>
     {
         await Open(device);
-        device.Delay = asked => asked.Name == nameof(SeekRoom)
+        device.Delay = request => request.Name == nameof(JoinRoom)
             ? throw new CloudException(CloudError.Outdated, "the server has other rules") : Task.CompletedTask;
         Menu.AIMatchPlay();
         await device.Until(() => Menu.IsAtHome && device.HasRead(ErrorTexts.Outdated));
@@ -92,7 +93,7 @@ public sealed class MatchEntryTests
     public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {
         var (home, _, _) = await Search(device);
-        bool IsSearching() => Here == home;
+        bool IsSearching() => CurrentRoom == home;
         foreach (var elsewhere in (Action<App>[])[LayoutEditorSession.Begin, ChooseLanguage, OpenReplay])
         {
             elsewhere(device.Screen.App);
@@ -124,8 +125,8 @@ public sealed class MatchEntryTests
     [Fact]
     public void Entering_a_match_is_repeated_after_a_rate_limit() => TestDevice.Play(async device =>
     {
-        int asked = 0;
-        device.Delay = question => question.Name == nameof(EnterMatch) && asked++ < 2
+        int requestCount = 0;
+        device.Delay = question => question.Name == nameof(EnterMatch) && requestCount++ < 2
             ? throw new CloudException(CloudError.RateLimited, "a moment") : Task.CompletedTask;
         await Gather(device, played: 0);
         Menu.Team.OnStartMatching();
@@ -142,7 +143,8 @@ public sealed class MatchEntryTests
             await TestFriend.SignInFriend(device),
             await TestFriend.SignInFriend(device)];
         string[] homes = await Task.WhenAll(strangers.Select(static stranger => stranger.Search()));
-        await device.Until(() => strangers[0].HasReceived(homes[0], has => has.Get(RoomProperties.Match) == room));
+        await device.Until(() => strangers[0].HasReceived(homes[0],
+            properties => properties.Get(RoomProperties.Match) == room));
         Assert.True(Menu.isMatching);
         await friend.Enter(JoinMethod.Rejoin, home);
         Assert.NotEqual(room, await FindSearchRoom(device, friend.Id));
@@ -168,13 +170,13 @@ public sealed class MatchEntryTests
         await Open(device);
         var other = await TestFriend.SignInFriend(device);
         Menu.AIMatchPlay();
-        string room = await FindSearchRoom(device, Own.ObjectId);
+        string room = await FindSearchRoom(device, CurrentUser.ObjectId);
         string home = await other.Search(MatchModeType.AIMatching);
         // The client is paused meanwhile, so it doesn't notice the start.
         await Wait.Until(() =>
         {
             device.Time.Passing.KeepRunning();
-            return other.HasReceived(home, has => has.Get(RoomProperties.Match) == room);
+            return other.HasReceived(home, properties => properties.Get(RoomProperties.Match) == room);
         });
         Menu.PopUp.Cancel();
         Assert.True(Menu.IsAtHome);
@@ -190,7 +192,7 @@ public sealed class MatchEntryTests
         var modes = Panel.GetOrCreate(scene, "modes")!;
         modes.Open();
         var answer = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(GetCurrentMatch) ? answer.Task : Task.CompletedTask;
+        device.Delay = request => request.Name == nameof(GetCurrentMatch) ? answer.Task : Task.CompletedTask;
         await device.Press("aiMatchingBtn");
         device.Screen.Run(.2f, .05f);
         modes.Close();
@@ -218,11 +220,11 @@ public sealed class MatchEntryTests
     public void Suspension_is_shown_even_if_it_loads_after_the_player_has_chosen_a_mode() =>
         TestDevice.Play(async device =>
     {
-        await device.Server.Give(Own.ObjectId, Suspension.Class,
+        await device.Server.ChangeRow(CurrentUser.ObjectId, Suspension.Class,
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
                 ["suspensionCount"] = 31 });
         var late = new TaskCompletionSource();
-        device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
+        device.Delay = request => request.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
         await Open(device);
         Menu.PlayGame((int)MatchModeType.Matching);
         late.SetResult();
@@ -236,7 +238,7 @@ public sealed class MatchEntryTests
         TestDevice.Play(async device =>
     {
         await Gather(device);
-        await device.Server.Give(Own.ObjectId, Suspension.Class,
+        await device.Server.ChangeRow(CurrentUser.ObjectId, Suspension.Class,
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
                 ["suspensionCount"] = 31 });
         Menu.Team.OnStartMatching();
@@ -250,7 +252,7 @@ public sealed class MatchEntryTests
     {
         await Open(device, level: 1);
         var idler = await TestFriend.SignInFriend(device);
-        await device.Server.Give(idler.Id, MatchStatistics.Class, Experience(1, Countless));
+        await device.Server.ChangeRow(idler.Id, MatchStatistics.Class, Experience(1, Countless));
         await idler.Search();
         string idleRoom = await FindSearchRoom(device, idler.Id);
         Menu.PlayGame((int)MatchModeType.Matching);

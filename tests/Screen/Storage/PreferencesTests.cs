@@ -79,7 +79,8 @@ public sealed class PreferencesTests : IDisposable
             File.WriteAllText(Name, text);
             Assert.False(new Preferences(Name).Has("mode"));
         }
-        Assert.Equal(damaged.Order(), Directory.GetFiles(Path.GetDirectoryName(Name)!).Select(File.ReadAllText).Order());
+        Assert.Equal(damaged.Order(), Directory.GetFiles(Path.GetDirectoryName(Name)!).Select(File.ReadAllText)
+            .Order());
     }
 
     [Fact]

@@ -80,7 +80,8 @@ public sealed class PacketEncryptionTests
             packet => packet.AsSpan().IndexOf(names) >= 0 || packet.AsSpan().IndexOf(input) >= 0);
     }));
 
-    /// <summary>Systems answer from the first address of a network card, whichever address the client has used.</summary>
+    /// <summary>Systems answer from the first address of a network card, whichever address the client has
+    /// used.</summary>
     [Fact]
     public Task Client_hears_a_server_that_answers_from_another_address() => Task.Run(() => MainLoop.Run(async () =>
     {

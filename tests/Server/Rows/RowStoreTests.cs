@@ -19,8 +19,8 @@ public sealed class RowStoreTests : IAsyncLifetime
     static Dictionary<string, JsonElement> Fields(object values) =>
         CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 
-    static async Task<Row> Save(Connection who, object settings) =>
-        new(await who.Request(new SaveSettings(PlayerSettings.Class, Fields(settings))));
+    static async Task<Row> Save(Connection connection, object settings) =>
+        new(await connection.Request(new SaveSettings(PlayerSettings.Class, Fields(settings))));
 
     public sealed class Everything : IRow
     {
@@ -64,7 +64,7 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Rows_and_fields_that_arent_the_players_cant_be_written()
     {
         var (other, guest) = await server.Enter();
-        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["type"] = PlayerMail.New });
+        string mail = await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["type"] = PlayerMail.New });
         SaveSettings[] refused =
         [
             new(Account.Class, new Fields { ["userAvatar"] = "" }),             // the server creates it, with a name
@@ -79,7 +79,7 @@ public sealed class RowStoreTests : IAsyncLifetime
             new(PlayerProfile.Class, new Fields { ["score"] = 9000 })
         ];
         foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Request(change));
-        await server.Give(guest.Id, Account.Class, []);
+        await server.ChangeRow(guest.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() =>
                 other.Request(new SaveSettings(Account.Class, new Fields { [field] = 1 })));
@@ -95,12 +95,12 @@ public sealed class RowStoreTests : IAsyncLifetime
         int added = 0;
         async Task Add()
         {
-            await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["score"] = added });
-            await server.Give(user.Id, PlayerMail.Class, new() { ["score"] = added++, ["type"] = PlayerMail.New });
+            await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["score"] = added });
+            await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["score"] = added++, ["type"] = PlayerMail.New });
         }
         while (added < RowPage.Length + 7) await Add();
         foreach (int type in (int[])[PlayerMail.Deleted, PlayerMail.Opened])
-            await server.Give(user.Id, PlayerMail.Class, new() { ["score"] = 1000 + type, ["type"] = type });
+            await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["score"] = 1000 + type, ["type"] = type });
 
         int[] all = [.. Enumerable.Range(0, added).Reverse()];
         (Func<string?, IRequest<RowData[]>> Request, int[] Expected)[] lists =
@@ -134,7 +134,7 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Long_mail_to_everybody_doesnt_prevent_sign_in()
     {
         await server.RunCommand("give", "everybody", "0", "News", new('a', 10_000));
-        await mimi.Request(new ComeIn());
+        await mimi.Request(new LoadPlayer());
         var mail = (await mimi.Request(new ListMail(IsNew: true))).Single(static mail =>
             new Row(mail).As<PlayerMail>().content.Length == 10_000);
         Assert.Equal(1, await mimi.Request(new SetMailType(PlayerMail.Opened, mail.Id)));
@@ -147,12 +147,12 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         var (tom, _) = await server.Enter();
         var (stranger, _) = await server.Enter();
-        await mimi.Request(new ComeIn());
-        await tom.Request(new AskFriendship(user.Id));
+        await mimi.Request(new LoadPlayer());
+        await tom.Request(new RequestFriendship(user.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 10))).Single().Id,
             FriendAnswer.Accept));
         await mimi.Request(new SetPresence(true, new() { ["status"] = "here" }));
-        await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = true, ["isWin"] = true });
+        await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = true, ["isWin"] = true });
 
         var matches = new ListMatches(user.Id);
         var seen = (await stranger.Request(matches)).Single();
@@ -162,24 +162,24 @@ public sealed class RowStoreTests : IAsyncLifetime
         Assert.Null(await stranger.Request(new GetRow(MatchHistoryEntry.Class, seen.Id)));
         Assert.Single(await mimi.Request(matches));
         // Everybody may know how many matches a player has finished, and others have played in them, too.
-        await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = false });
+        await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = false });
         Assert.Equal(1, await stranger.Request(new CountMatches(user.Id)));
-        string ended = await server.Give("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });
+        string ended = await server.ChangeRow("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });
         Assert.NotNull(await stranger.Request(new GetRow(MatchHistoryDetails.Class, ended)));
 
         var home = new GetPlayersRows(PetInfo.Class, user.Id);
-        var homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Request(home)));
+        var homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(connection => connection.Request(home)));
         Assert.Equal([1, 1, 0], homes.Select(static found => found.Length));
         // Friends can read the stories, but not the balance.
         Assert.DoesNotContain(nameof(PetInfo.diamond), homes[1].Single().Fields.Keys);
         var told = await Task.WhenAll(new[] { mimi, tom,
-            stranger }.Select(who => who.Request(new FindPlayers(Id: user.Id))));
+            stranger }.Select(connection => connection.Request(new FindPlayers(Id: user.Id))));
         Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
         var account = (await mimi.Request(new GetPlayersRows(Account.Class, user.Id))).Single();
         var shown = await tom.Request(new GetRow(Account.Class, account.Id));
         Assert.Equal((true, false), (shown!.Fields.ContainsKey("userName"), shown.Fields.ContainsKey("coin")));
 
-        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["type"] = 0 });
+        string mail = await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["type"] = 0 });
         Assert.NotNull(await mimi.Request(new GetRow(PlayerMail.Class, mail)));
         Assert.Null(await tom.Request(new GetRow(PlayerMail.Class, mail)));
         Assert.Empty(await tom.Request(new GetPlayersRows(HeirloomInventory.Class, user.Id)));

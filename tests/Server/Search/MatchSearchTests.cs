@@ -25,12 +25,12 @@ public sealed class MatchSearchTests
         ];
         foreach (var (mode, seconds, credit, cash, heroes, obstacle) in tries)
         {
-            await server.Give(user.Id,
+            await server.ChangeRow(user.Id,
                 (Account account) => (account.cash, account.unlockHero) =
                     (cash, Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true)));
-            await server.Give(user.Id, Suspension.Class,
+            await server.ChangeRow(user.Id, Suspension.Class,
                 new() { ["endSuspensionTime"] = $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + seconds}" });
-            await server.Give(user.Id, (Credit own) => own.creditScore = credit);
+            await server.ChangeRow(user.Id, (Credit row) => row.creditScore = credit);
             var alone = await TestTeam.Search(mode, mimi);
             if (obstacle == null) await server.FindSearchRoom(mimi);
             else
@@ -50,31 +50,34 @@ public sealed class MatchSearchTests
         Connection leader = players[0].Item1, friend = players[1].Item1, stranger = players[3].Item1;
         string[] ids = [.. players[..3].Select(static player => player.Item2.Id)];
         var friends = await TestTeam.Gather(MatchModeType.Matching, leader, friend, players[2].Item1);
-        long asked = TestMatchRoom.Next();
-        async Task Write(Connection who, string room, Properties changes) =>
-            await who.Request(new UpdateRoom(Tricks.Guest(who), room, [new(++asked, changes)]));
+        long requestCount = TestMatchRoom.Next();
+        async Task Write(Connection connection, string room, Properties changes) =>
+            await connection.Request(new UpdateRoom(Tricks.Guest(connection), room, [new(++requestCount, changes)]));
         // Ignored, because this player isn't the leader.
         await Write(friend, friends.Room, new() { { RoomProperties.IsSearching, true } });
         Assert.False((await friends.Poll()).Properties.Get(RoomProperties.IsSearching));
         await Write(leader, friends.Room, new() { { RoomProperties.IsSearching, true },
             { RoomProperties.SearchingPlayers, [ids[0], "somebody"] } });
-        Assert.Equal((ids[0], string.Join(' ', ids)), ((await friends.Poll()).Properties.Get(RoomProperties.SearchLeader),
+        Assert.Equal((ids[0], string.Join(' ', ids)),
+            ((await friends.Poll()).Properties.Get(RoomProperties.SearchLeader),
             string.Join(' ', (await friends.Poll()).Properties.Get(RoomProperties.SearchingPlayers))));
         string search = await server.FindSearchRoom(leader);
-        foreach (var who in (Connection[])[stranger, friend])
+        foreach (var connection in (Connection[])[stranger, friend])
         {
-            var guest = new RoomClientIdentity("eu", "", default, 0);         // the client that a modified one could claim to be
+            var guest = new RoomClientIdentity("eu", "", default,
+                0);         // the client that a modified one could claim to be
             Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() =>
-                who.Request(new SeekRoom(guest, 1, JoinMethod.Join, search)))).Code);
+                connection.Request(new JoinRoom(guest, 1, JoinMethod.Join, search)))).Code);
             Assert.Equal(CloudError.Gone, (await Assert.ThrowsAsync<CloudException>(() =>
-                who.Request(new HearRooms(guest, search)))).Code);
-            await who.Request(new LeaveRoom(guest, search, KeepsSeat: false));
+                connection.Request(new PollRooms(guest, search)))).Code);
+            await connection.Request(new LeaveRoom(guest, search, KeepsSeat: false));
         }
         string match = (await friends.FindMatch())!;
         Assert.Equal(search, match);
         foreach (var (player, _) in players[..3]) await player.Request(new EnterMatch(Tricks.Guest(player), match));
         var seats = (await server.GetOnlyRow<RunningMatch>()).Seats;
-        Assert.Equal(ids.Order(), seats.Where(seat => seat.Side == seats[0].Side).Select(static seat => seat.Player).Order());
+        Assert.Equal(ids.Order(), seats.Where(seat => seat.Side == seats[0].Side).Select(static seat => seat.Player)
+            .Order());
     }
 
     /// <summary>Newcomers and their friends only play with bots, but nobody may climb the ranks that way.</summary>
@@ -86,7 +89,7 @@ public sealed class MatchSearchTests
         var ((veteran, user), (friend, _), (stranger, other)) =
             (await server.Enter(), await server.Enter(), await server.Enter());
         foreach (string id in (string[])[user.Id, other.Id])
-            await server.Give(id, (MatchStatistics own) => own.matchData.totalField = 100);
+            await server.ChangeRow(id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
         await TestTeam.Search(mode, veteran, friend);
         string room = await server.FindSearchRoom(veteran);
         await TestTeam.Search(mode, stranger);
@@ -102,14 +105,16 @@ public sealed class MatchSearchTests
             string letDown = "")
         {
             var (player, user) = await server.Enter();
-            await player.Request(new ComeIn());
-            await server.Give(user.Id, (MatchStatistics own) =>
-                (own.matchData.totalField, own.matchData.level, own.calledOff, own.letDown) =
+            await player.Request(new LoadPlayer());
+            await server.ChangeRow(user.Id, (MatchStatistics statistics) =>
+                (statistics.matchData.totalField, statistics.matchData.level, statistics.calledOff,
+                    statistics.letDown) =
                     (100, 2, calledOff, letDown));
-            await server.Give(user.Id, (Account account) => (account.cash, account.unlockHero) =
+            await server.ChangeRow(user.Id, (Account account) => (account.cash, account.unlockHero) =
                 (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
             if (minutesAgo is { } minutes)
-                await server.Give(user.Id, (Suspension own) => (own.suspensionCount, own.endSuspensionTime) =
+                await server.ChangeRow(user.Id,
+                    (Suspension suspension) => (suspension.suspensionCount, suspension.endSuspensionTime) =
                     (1, $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) - 60 * minutes}"));
             await TestTeam.Search(mode, player);
             return await server.FindSearchRoom(player);
@@ -158,22 +163,23 @@ public sealed class MatchSearchTests
             .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
         const int Class = 40;
         await using var server = await TestServer.Start();
-        var (all, other) = (await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => Come(1))), await Come(2));
+        var (all, other) = (await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => SignIn(1))), await SignIn(2));
         string[] rooms = await Task.WhenAll(all.Select(Search));
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
         Assert.InRange(rooms.Distinct().Count(), Class / max, Class / max + 4);
         Assert.Contains(await Search(other), rooms);
         // Players who could meet in a ladder match.
         Assert.Equal(isInContainer ? Class + 1 : 3 + 1, await other.Request(new CountPlayers()));
-        foreach (var one in all.Append(other)) await one.DisposeAsync();
+        foreach (var connection in all.Append(other)) await connection.DisposeAsync();
 
-        async Task<Connection> Come(byte network)
+        async Task<Connection> SignIn(byte network)
         {
             var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
                 ForwardedFor = isInContainer ? own : new([10, 1, 1, network]) };
             string id = (await player.SignIn(DeviceKey.Create(), isNew: true)).Id;
-            await player.Request(new ComeIn());
-            await server.Give(id, (MatchStatistics own) => (own.matchData.totalField, own.matchData.level) =
+            await player.Request(new LoadPlayer());
+            await server.ChangeRow(id, (MatchStatistics statistics) =>
+                (statistics.matchData.totalField, statistics.matchData.level) =
                 (100, MatchLevel.MaxLevel));
             return player;
         }
@@ -191,10 +197,10 @@ public sealed class MatchSearchTests
 
     static async Task<Connection> EnterLadder(TestServer server, byte network)
     {
-        var player = server.Connect(from: new([10, 1, 1, network]));
+        var player = server.Connect(ipAddress: new([10, 1, 1, network]));
         await player.SignIn(DeviceKey.Create(), isNew: true);
-        await player.Request(new ComeIn());
-        await server.Give(player.SignedIn!.User.Id, (Account account) => (account.cash, account.unlockHero) = (100,
+        await player.Request(new LoadPlayer());
+        await server.ChangeRow(player.SignedIn!.User.Id, (Account account) => (account.cash, account.unlockHero) = (100,
             "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
         return player;
     }
@@ -238,7 +244,9 @@ public sealed class MatchSearchTests
         var players = await GatherForLadder(server, 6);
         foreach (var player in players[1..]) waiting.Enqueue((player, (await SearchLadder([player]))[0]));
         foreach (var player in players[1..]) await server.FindSearchRoom(player);
-        var (cancels, match, cancelled) = (players[0], "", 0);
+        var cancels = players[0];
+        string match = "";
+        int cancelled = 0;
         for (int delay = 0; match == ""; delay += 100, cancelled++)
         {
             Assert.InRange(delay, 0, 5000);
@@ -253,7 +261,7 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>The sixth player fills the room, and its match starts at once.</summary>
-    [Theory, InlineData(nameof(SeekRoom)), InlineData(nameof(UpdateRoom)), InlineData(nameof(LeaveRoom))]
+    [Theory, InlineData(nameof(JoinRoom)), InlineData(nameof(UpdateRoom)), InlineData(nameof(LeaveRoom))]
     public async Task Player_enters_the_match_even_if_responses_are_lost(string lost)
     {
         await using var server = await TestServer.Start();
@@ -263,16 +271,16 @@ public sealed class MatchSearchTests
         {
             RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
             ForwardedFor = new([10, 1, 1, 6]),
-            Interceptor = async (asked, send) =>
+            Interceptor = async (request, send) =>
             {
                 var response = await send();
-                bool isLost = asked.Name == lost && seen.Add(lost);
+                bool isLost = request.Name == lost && seen.Add(lost);
                 return isLost ? throw new IOException("the response is lost") : response;
             }
         };
         await sixth.SignIn(DeviceKey.Create(), isNew: true);
-        await sixth.Request(new ComeIn());
-        await server.Give(sixth.SignedIn!.User.Id, (Account account) => (account.cash, account.unlockHero) = (100,
+        await sixth.Request(new LoadPlayer());
+        await server.ChangeRow(sixth.SignedIn!.User.Id, (Account account) => (account.cash, account.unlockHero) = (100,
             "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
         var teams = await SearchLadder([.. others, sixth]);
         string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
@@ -326,8 +334,9 @@ public sealed class MatchSearchTests
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         var ((stays, _), (stops, user)) = (await server.Enter(), await server.Enter());
-        await server.Give(stays.SignedIn!.User.Id, (MatchStatistics own) => own.matchData.totalField = 100);
-        await server.Give(user.Id, (MatchStatistics own) => own.matchData.totalField = 100);
+        await server.ChangeRow(stays.SignedIn!.User.Id,
+            (MatchStatistics statistics) => statistics.matchData.totalField = 100);
+        await server.ChangeRow(user.Id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
         var friends = await TestTeam.Search(MatchModeType.Matching, stays, stops);
         await server.FindSearchRoom(stops);
         long number = (await friends.Poll()).Properties.Get(RoomProperties.SearchNumber);
@@ -340,9 +349,9 @@ public sealed class MatchSearchTests
         RoomState? room = null;
         await Wait.Until(async () =>
         {
-            room = (await stays.Request(new HearRooms(Tricks.Guest(stays), friends.Room))).Room!;
+            room = (await stays.Request(new PollRooms(Tricks.Guest(stays), friends.Room))).Room!;
             return !room.Properties.Get(RoomProperties.IsSearching);
-        }, what: "the search has ended");
+        }, description: "the search has ended");
         Assert.Equal(("", $"{user.Id}/{SearchObstacles.HasLeft}"), (room!.Properties.Get(RoomProperties.Match),
             room.RecentMessages[^1].Text));
     }

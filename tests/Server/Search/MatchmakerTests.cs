@@ -11,22 +11,22 @@ public sealed class MatchmakerTests
     [Fact]
     public void Searcher_count_includes_each_account_once_per_pool()
     {
-        var (counter, own) = (new SearcherCounter(), Alone());
+        var (counter, ownSearcher) = (new SearcherCounter(), Alone());
         RoomSummary Room(int number, Searcher? searcher, params string[] players) =>
             new($"{number}", $"{number}", 1, false, true, Search: null, 10, [], "",
             [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))],
             Pool: searcher?.Pool);
         RoomSummary[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")),
-            .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
-            Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"),
-            Room(12, own with { IsLowPriority = true }, "d"), Room(13, null, "new")];
+            .. Enumerable.Range(5, 5).Select(i => Room(i, ownSearcher, "liar", "a")),
+            Room(10, ownSearcher, "b", "away"), Room(11, ownSearcher with { Mode = MatchModeType.Qualifying }, "c"),
+            Room(12, ownSearcher with { IsLowPriority = true }, "d"), Room(13, null, "new")];
         foreach (var room in all) counter.Count(room, isNow: true);
-        Assert.Equal((3, 1, 6), (counter.CountSearching(own.Pool),
+        Assert.Equal((3, 1, 6), (counter.CountSearching(ownSearcher.Pool),
             counter.CountSearching(new(MatchModeType.Qualifying, false)), counter.PlayerCount));
         foreach (var room in all[..9]) counter.Count(room, isNow: false);
-        Assert.Equal((3, 6), (counter.CountSearching(own.Pool), counter.PlayerCount));
+        Assert.Equal((3, 6), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
         foreach (var room in all[9..]) counter.Count(room, isNow: false);
-        Assert.Equal((0, 0), (counter.CountSearching(own.Pool), counter.PlayerCount));
+        Assert.Equal((0, 0), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
     }
 
     /// <summary>
@@ -61,7 +61,7 @@ public sealed class MatchmakerTests
 
         /// <summary>Seats a team, its leader first.</summary>
         /// <returns>false if the room refuses it</returns>
-        public bool Come(Searcher searcher, params string[] team)
+        public bool TryJoin(Searcher searcher, params string[] team)
         {
             State.Search!.Seat(State, [.. team.Select(player => new SearchingPlayer(player, searcher with
             {
@@ -78,7 +78,7 @@ public sealed class MatchmakerTests
         public bool Leave(string user) => State.Search!.Remove(State, State.Find(user)!.Searcher!.TeamRoom, Now);
 
         /// <summary>Lets time pass until the condition is true, and returns how many seconds that took.</summary>
-        public int Until(Func<bool> condition, int max = 300)
+        public int RunUntil(Func<bool> condition, int max = 300)
         {
             int start = Second;
             while (!condition())
@@ -111,8 +111,8 @@ public sealed class MatchmakerTests
         int max)
     {
         var room = new SimulatedRoom(Alone(mode, level));
-        for (int i = 0; i < players; i++) Assert.True(room.Come(Alone(mode, level), "cat" + i));
-        Assert.InRange(room.Until(() => room.HasStarted), min, max);
+        for (int i = 0; i < players; i++) Assert.True(room.TryJoin(Alone(mode, level), "cat" + i));
+        Assert.InRange(room.RunUntil(() => room.HasStarted), min, max);
     }
 
     /// <summary>Groups of all sizes arrive some seconds apart.</summary>
@@ -131,16 +131,16 @@ public sealed class MatchmakerTests
             {
                 string[] group = [.. Enumerable.Range(0, size).Select(n => $"{i}.{n}")];
                 var searcher = Alone(mode, MatchLevel.MaxLevel);
-                if (!rooms.Exists(room => !room.HasStarted && room.Come(searcher, group)))
+                if (!rooms.Exists(room => !room.HasStarted && room.TryJoin(searcher, group)))
                 {
                     rooms.Add(new(searcher with { Friends = group[1..] }) { SearcherCount = groups.Sum() });
-                    Assert.True(rooms[^1].Come(searcher, group));
+                    Assert.True(rooms[^1].TryJoin(searcher, group));
                 }
                 foreach (var room in rooms)
                     for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;)
-                        room.Until(() => room.HasStarted || room.Second >= end);
+                        room.RunUntil(() => room.HasStarted || room.Second >= end);
             }
-            foreach (var room in rooms) room.Until(() => room.HasStarted, Longest);
+            foreach (var room in rooms) room.RunUntil(() => room.HasStarted, Longest);
         }
     }
 
@@ -148,17 +148,17 @@ public sealed class MatchmakerTests
     public void Newcomers_match_starts_at_once_but_a_ladder_match_waits_for_six_players()
     {
         var room = new SimulatedRoom(Alone(played: 0));
-        room.Come(Alone(played: 0), "new");
+        room.TryJoin(Alone(played: 0), "new");
         Assert.False(room.State.IsVisible);
-        room.Until(() => room.HasStarted, max: 1);
+        room.RunUntil(() => room.HasStarted, max: 1);
         // In a crowd, but nobody else may join.
         var mixed = Alone() with { NewFriends = 1 };
         var friends = new SimulatedRoom(mixed with { Friends = ["b"] });
-        Assert.True(friends.Come(mixed, "a", "b"));
-        friends.Until(() => friends.HasStarted, max: 61);
+        Assert.True(friends.TryJoin(mixed, "a", "b"));
+        friends.RunUntil(() => friends.HasStarted, max: 61);
         var ladder = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) ladder.Come(Alone(MatchModeType.LadderMatching), "cat" + i);
-        ladder.Until(() => ladder.Second == 600, max: 600);
+        for (int i = 0; i < 5; i++) ladder.TryJoin(Alone(MatchModeType.LadderMatching), "cat" + i);
+        ladder.RunUntil(() => ladder.Second == 600, max: 600);
         Assert.False(ladder.HasStarted);
     }
 
@@ -167,28 +167,29 @@ public sealed class MatchmakerTests
     public void Match_waits_ten_seconds_for_an_absent_player_and_then_starts_without_the_friends()
     {
         var room = new SimulatedRoom(Alone() with { Friends = ["e"] });
-        Assert.True(room.Come(Alone(), "d", "e"));
-        Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.Come(Alone(), cat)));
+        Assert.True(room.TryJoin(Alone(), "d", "e"));
+        Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.TryJoin(Alone(), cat)));
         room.Silence("e");
-        room.Until(() => !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
-        Assert.True(room.Come(Alone(), "f"));                                      // six players: the match could start
-        Assert.InRange(room.Until(() => room.Players.Length < 6), 10, 12);
+        room.RunUntil(() => !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
+        Assert.True(room.TryJoin(Alone(),
+            "f"));                                      // six players: the match could start
+        Assert.InRange(room.RunUntil(() => room.Players.Length < 6), 10, 12);
         Assert.Equal(["a", "b", "c", "f"], room.Players);
-        room.Until(() => room.HasStarted);
+        room.RunUntil(() => room.HasStarted);
     }
 
     /// <summary>The team room tells its players when it has no seats any more, or when the match has started.</summary>
     [Fact]
     public void Team_can_leave_the_search_until_its_match_has_started()
     {
-        var (room, own) = (new SimulatedRoom(Alone(level: 4)), Alone(level: 4));
-        Assert.True(room.Come(own, "a", "b") && room.Come(own, "c"));
+        var (room, searcher) = (new SimulatedRoom(Alone(level: 4)), Alone(level: 4));
+        Assert.True(room.TryJoin(searcher, "a", "b") && room.TryJoin(searcher, "c"));
         Assert.True(room.Leave("b"));
         Assert.Equal(["c"], room.Players);
         Assert.Null(room.State.Search!.GetStatus(room.State, "a"));
-        Assert.True(room.Come(own, "a", "b"));
-        Assert.All((string[])["d", "e", "f"], cat => Assert.True(room.Come(own, cat)));
-        room.Until(() => room.HasStarted, max: 1);
+        Assert.True(room.TryJoin(searcher, "a", "b"));
+        Assert.All((string[])["d", "e", "f"], cat => Assert.True(room.TryJoin(searcher, cat)));
+        room.RunUntil(() => room.HasStarted, max: 1);
         Assert.False(room.Leave("b"));
         Assert.Equal((true, room.SideOf("a")), (room.State.Search!.GetStatus(room.State, "a")!.HasStarted,
             room.SideOf("b")));
@@ -198,15 +199,16 @@ public sealed class MatchmakerTests
     [Fact]
     public void Player_who_was_away_can_return_to_a_ladder_room_that_still_waits()
     {
-        var (room, own) = (new SimulatedRoom(Alone(MatchModeType.LadderMatching)), Alone(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) room.Come(own, "cat" + i);
+        var room = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
+        var searcher = Alone(MatchModeType.LadderMatching);
+        for (int i = 0; i < 5; i++) room.TryJoin(searcher, "cat" + i);
         room.Silence("cat0");
-        room.Until(() => room.Second == 8);
-        room.Come(own, "cat5");
-        room.Until(() => !room.Players.Contains("cat0"));
+        room.RunUntil(() => room.Second == 8);
+        room.TryJoin(searcher, "cat5");
+        room.RunUntil(() => !room.Players.Contains("cat0"));
         room.Return("cat0");
-        Assert.True(room.Come(own, "cat0"));
-        room.Until(() => room.HasStarted, max: 1);
+        Assert.True(room.TryJoin(searcher, "cat0"));
+        room.RunUntil(() => room.HasStarted, max: 1);
     }
 
     /// <summary>
@@ -226,13 +228,13 @@ public sealed class MatchmakerTests
                     .Select(n => $"{turn}.{n}")];
                 var searcher = Alone(mode, level: 4);
                 foreach (string one in group) addresses[one] = $"house{random.Next(1 + i % 8)}";
-                if (rooms.Exists(room => !room.HasStarted && room.Come(searcher, group))) continue;
+                if (rooms.Exists(room => !room.HasStarted && room.TryJoin(searcher, group))) continue;
                 rooms.Add(new(searcher with { Friends = group[1..] }, addresses));
-                Assert.True(rooms[^1].Come(searcher, group));
+                Assert.True(rooms[^1].TryJoin(searcher, group));
             }
             foreach (var room in rooms)
             {
-                room.Until(() => room.HasStarted || room.Second > 30);
+                room.RunUntil(() => room.HasStarted || room.Second > 30);
                 if (!room.HasStarted) continue;
                 begun++;
                 var seated = room.Players.Where(one => room.SideOf(one) >= 0).ToArray();
@@ -262,7 +264,7 @@ public sealed class MatchmakerTests
                 string[] group = [.. Enumerable.Range(0, random.Next(1, 4)).Select(n => $"{turn}.{n}")];
                 var searcher = Alone(mode, level: random.Next(1, 5));
                 room ??= new(searcher with { Friends = group[1..] });
-                if (room.Come(searcher, group)) groups.Add(group);
+                if (room.TryJoin(searcher, group)) groups.Add(group);
                 if (room.Players.Length == 0) break;
                 string any = room.Players[random.Next(room.Players.Length)];
                 switch (random.Next(5))
@@ -273,7 +275,7 @@ public sealed class MatchmakerTests
                 }
                 if (room.Players.Length == 0) break;
                 int until = room.Second + random.Next(15);
-                room.Until(() => room.HasStarted || room.Second >= until);
+                room.RunUntil(() => room.HasStarted || room.Second >= until);
             }
             if (room is not { HasStarted: true }) continue;
             begun++;

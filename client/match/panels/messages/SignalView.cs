@@ -56,9 +56,9 @@ public sealed partial class SignalView()
 
     void SendEmoticon(int id)
     {
-        var me = GameManager.GetLocalPlayer();
-        bool isDead = MatchSimulation.Predicted is { } frame && frame.Has<CharacterData>(me)
-            && frame.Get<CharacterData>(me).IsDead;
+        var localHero = GameManager.GetLocalPlayer();
+        bool isDead = MatchSimulation.Predicted is { } frame && frame.Has<CharacterData>(localHero)
+            && frame.Get<CharacterData>(localHero).IsDead;
         if (!isDead)
         {
             SendMessage(InputMessageType.Emoticon, id, scope: InputMessageTeamType.All);

@@ -32,7 +32,7 @@ public sealed partial class Setting
     public void ChangeScreenViewToggle()
     {
         settingInfo.isScreenView = !settingInfo.isScreenView;
-        Tell(EventTypeName.SCREEN_VIEW, new BoolData(settingInfo.isScreenView));
+        DispatchEvent(EventTypeName.SCREEN_VIEW, new BoolData(settingInfo.isScreenView));
     }
 
     public void OnChangePlayer()
@@ -46,6 +46,6 @@ public sealed partial class Setting
         var next = heroes[(heroes.IndexOf(fog.replayLocalHero) + 1) % heroes.Count];
         fog.replayLocalHero = next;
         fog.teamID = frame.Get<CharacterData>(next).TeamID;
-        Tell(EventTypeName.CHANGE_PLAYER);
+        DispatchEvent(EventTypeName.CHANGE_PLAYER);
     }
 }

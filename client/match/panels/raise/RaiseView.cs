@@ -59,10 +59,10 @@ public sealed class RaiseView()
             var outcome = await TapDataStorage.Instance.Raise(matchId, amount);
             if (outcome != Outcome.Done) return outcome;
         }
-        var own = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Session != match || !match.Verified.Has<PlayerData>(own)) return Outcome.Done;
+        var localHero = GameManager.GetLocalPlayer();
+        if (MatchSimulation.Session != match || !match.Verified.Has<PlayerData>(localHero)) return Outcome.Done;
         // The whole stake. It includes what was paid before a reconnection.
-        var stake = match.Verified.Get<PlayerData>(own).RaiseCount + amount;
+        var stake = match.Verified.Get<PlayerData>(localHero).RaiseCount + amount;
         LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = stake });
         return Outcome.Done;
     }

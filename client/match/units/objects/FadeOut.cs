@@ -8,9 +8,9 @@ public sealed unsafe class FadeOut : Component
     PooledEntityView View => (PooledEntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<FadeOut, EventFadeOut>(e => e.Owner, (me, e) => me.Fade(e.Value.ToFloat()));
+        events.Route<FadeOut, EventFadeOut>(e => e.Owner, (component, e) => component.Fade(e.Value.ToFloat()));
 
-    protected override void OnCreate() => View.Bound += () => View.Player!.Alpha = 1;
+    protected override void OnCreate() => View.Bound += () => View.ClipPlayer!.Alpha = 1;
 
     void Fade(float value)
     {
@@ -18,7 +18,7 @@ public sealed unsafe class FadeOut : Component
         var head = frame.Find<ItemData>(View.Entity);
         if (head == null) return;
         foreach (var piece in frame.Open(head->Items))
-            if (EntityViews.Instance?.Find(piece) is { Player: { } clip }) clip.Alpha = Math.Clamp(value, 0, 1);
+            if (EntityViews.Instance?.Find(piece) is { ClipPlayer: { } clip }) clip.Alpha = Math.Clamp(value, 0, 1);
     }
 }
 
@@ -28,7 +28,8 @@ public sealed class ProjectileSize : Component
     PooledEntityView View => (PooledEntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<ProjectileSize, EventProjectileSize>(e => e.Owner, (me, e) => me.SetSize(e.Size.ToFloat()));
+        events.Route<ProjectileSize, EventProjectileSize>(e => e.Owner,
+            (component, e) => component.SetSize(e.Size.ToFloat()));
 
     /// <param name="factor">size relative to other shots</param>
     void SetSize(float factor)

@@ -39,7 +39,7 @@ public sealed class DamageTakenLabel(Widget plate)
         if (shown != (int)sum) plate.Text = Numbers.Format(-(int)sum);
         shown = (int)sum;
         plate.Alpha = Math.Min(1, (Stay - age) / Fade);
-        plate.Scale = 1 + .25f * Ease.Out.At(Math.Max(0, 1 - age / Pop));
+        plate.Scale = 1 + .25f * Ease.Out.Apply(Math.Max(0, 1 - age / Pop));
         age += time;
     }
 }

@@ -19,7 +19,7 @@ public sealed class EmoticonCat : Component
     int frameNumber, ends;
 
     EntityView View => (EntityView)Node;
-    SpriteClipPlayer Clip => View.Player!;
+    SpriteClipPlayer Clip => View.ClipPlayer!;
 
     EmoticonCat(EntityView hero, string clip)
     {
@@ -37,7 +37,7 @@ public sealed class EmoticonCat : Component
         var puppet = view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1]);
         var cat = view.World.Add(new EntityView(EntityRef.None, null)
         {
-            Player = new SpriteClipPlayer(puppet), LookScale = 0, SortingOffset = 1, HasShadow = false,
+            ClipPlayer = new SpriteClipPlayer(puppet), LookScale = 0, SortingOffset = 1, HasShadow = false,
         });
         cat.Attach(new EmoticonCat(view, shown[2])).Init();
     }

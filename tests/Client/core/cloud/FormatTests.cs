@@ -59,7 +59,7 @@ public sealed class FormatTests
     {
         if (GetReply(type, typeof(IRequest<>)) is { } reply)
         {
-            bool isPermanent = type == typeof(VerifyVersion) || type == typeof(AskRegions)
+            bool isPermanent = type == typeof(VerifyVersion) || type == typeof(ListRegions)
                 || GetReply(type, typeof(IPosted<>)) != null;
             formats[(isPermanent ? Permanent : "") + type.Name] = $"{DescribeFields(type)} -> {GetFormat(reply)}";
         }

@@ -58,7 +58,8 @@ public sealed class WindowFilesTests
         File.Delete(file + ".copy");
         var secrets = new Secrets(file);
         using (File.Open(file, FileMode.Open, FileAccess.ReadWrite, FileShare.None))
-            Assert.Throws<IOException>(() => secrets["account"]);                       // mustn't look like a new device
+            Assert.Throws<IOException>(() =>
+                secrets["account"]);                       // mustn't look like a new device
         Assert.Equal("key", secrets["account"]);
         folder.Delete(true);
     }
