@@ -34,9 +34,9 @@ static class Program
             else Open(options);
             return 0;
         }
-        catch (HelpException help)
+        catch (HelpException exception)
         {
-            Console.WriteLine(help.Message);
+            Console.WriteLine(exception.Message);
             return 0;
         }
         catch (UsageException error) { return Fail(error.Message); }
@@ -130,10 +130,10 @@ static class Program
     /// <summary>
     /// Returns the language: that of the command line, or the player's choice, or that of the system.
     /// </summary>
-    static string ChooseLanguage(string? asked, string chosen)
+    static string ChooseLanguage(string? requested, string chosen)
     {
-        if (asked == null) return TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find();
-        if (TextTable.Languages.Contains(asked)) return asked;
+        if (requested == null) return TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find();
+        if (TextTable.Languages.Contains(requested)) return requested;
         throw new FormatException($"--lang must be one of {string.Join(", ", TextTable.Languages)}");
     }
 

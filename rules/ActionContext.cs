@@ -44,25 +44,25 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
     }
 
     /// <returns>what the player really gets: coins instead of a hero or skin that they already have</returns>
-    public Reward Grant(Reward gift)
+    public Reward Grant(Reward reward)
     {
-        if (gift.IsHeroOrSkin && Owns(gift.Key)) gift = gift.DuplicateCompensation;
-        switch (gift.Kind)
+        if (reward.IsHeroOrSkin && Owns(reward.Key)) reward = reward.DuplicateCompensation;
+        switch (reward.Kind)
         {
-            case RewardKind.Coins: Account.coin += gift.Count; break;
-            case RewardKind.Vouchers: Account.voucher += gift.Count; break;
-            case RewardKind.Tickets: Account.cash += gift.Count; break;
-            case RewardKind.Xp: Get<Experience>().Add(gift.Count); break;
-            case RewardKind.Hero: Account.unlockHero[gift.Key] = true; break;
-            case RewardKind.Skin: Account.unlockSkins[gift.Key] = true; break;
-            case RewardKind.Emoticon: Account.unlockEmoticon[gift.Key] = true; break;
+            case RewardKind.Coins: Account.coin += reward.Count; break;
+            case RewardKind.Vouchers: Account.voucher += reward.Count; break;
+            case RewardKind.Tickets: Account.cash += reward.Count; break;
+            case RewardKind.Xp: Get<Experience>().Add(reward.Count); break;
+            case RewardKind.Hero: Account.unlockHero[reward.Key] = true; break;
+            case RewardKind.Skin: Account.unlockSkins[reward.Key] = true; break;
+            case RewardKind.Emoticon: Account.unlockEmoticon[reward.Key] = true; break;
             case RewardKind.EmoticonPack:
-                foreach (string emoticon in Get<Prices>().emoticonPacks[gift.Key])
+                foreach (string emoticon in Get<Prices>().emoticonPacks[reward.Key])
                     Account.unlockEmoticon[emoticon] = true;
                 break;
-            default: throw new ArgumentOutOfRangeException(nameof(gift));
+            default: throw new ArgumentOutOfRangeException(nameof(reward));
         }
-        return gift;
+        return reward;
     }
 
     /// <param name="look">the key of a hero or skin, such as "圣女" or "圣女_1"</param>

@@ -6,14 +6,14 @@ namespace Velmora.Server;
 /// Something that the server depends on, such as its database, a disk, the other servers or the right time. However
 /// often it fails, the log has one entry when it stops working, with what helps, and one when it works again.
 /// </summary>
-/// <param name="what">Its name in the log, with its address.</param>
-sealed class DependencyMonitor(string what, ILogger log)
+/// <param name="name">Its name in the log, with its address.</param>
+sealed class DependencyMonitor(string name, ILogger log)
 {
     /// <summary>
     /// A limit on the entries about something that fails and works again all the time, such as a disk that is almost
     /// full.
     /// </summary>
-    readonly RateLimit news = new(Limits.OutageLogEntries, TimeProvider.System);
+    readonly RateLimit logLimit = new(Limits.OutageLogEntries, TimeProvider.System);
 
     readonly Lock turn = new();
     long failedAt;
@@ -29,10 +29,10 @@ sealed class DependencyMonitor(string what, ILogger log)
         {
             wasThere = failedAt == 0;
             if (wasThere) (failedAt, isLogged) = (Stopwatch.GetTimestamp(), false);
-            if (isLogged || !news.TryAcquire("")) return wasThere;
+            if (isLogged || !logLimit.TryAcquire("")) return wasThere;
             isLogged = true;
         }
-        log.LogWarning(ServerLog.Outages, exception, "{What} failed: {Why}", what, reason);
+        log.LogWarning(ServerLog.Outages, exception, "{What} failed: {Why}", name, reason);
         return wasThere;
     }
 
@@ -47,6 +47,6 @@ sealed class DependencyMonitor(string what, ILogger log)
         }
         if (since == 0) return;
         double seconds = Stopwatch.GetElapsedTime(since).TotalSeconds;
-        log.LogWarning(ServerLog.Outages, "{What} works again after {Time:0} s", what, seconds);
+        log.LogWarning(ServerLog.Outages, "{What} works again after {Time:0} s", name, seconds);
     }
 }

@@ -93,12 +93,12 @@ static class Limits
     {
         new(nameof(SendMessage), new(2, 50)),
         new(nameof(WriteTo), new(2, 50)),
-        new(nameof(AskFriendship), new(12 / Rate.Minute, 50)),
+        new(nameof(RequestFriendship), new(12 / Rate.Minute, 50)),
         new(nameof(SetPresence), new(1, 30)),
         new(nameof(EnterMatch), new(2, 30)),
         new(nameof(PlaceOrder), new(6 / Rate.Minute, 50)),
         new(nameof(RedeemGiftCode), new(6 / Rate.Minute, 10)),
-        new(nameof(SeekRoom), new(5, 30)),
+        new(nameof(JoinRoom), new(5, 30)),
         new(nameof(UpdateRoom), new(10, 100)),
     }.ToDictionary(static slower => slower.What);
 
@@ -268,7 +268,7 @@ static class Limits
     /// Checks a text that others see: neither empty nor too long, and without characters that break lines or can't be
     /// stored.
     /// </summary>
-    public static string CheckText(string text, int longest, string what) =>
-        text.Length <= longest && !string.IsNullOrWhiteSpace(text) && !text.Any(char.IsControl) ? text
-        : throw new CloudException(CloudError.BadRequest, $"{what} must have 1 to {longest} characters");
+    public static string CheckText(string text, int maxLength, string name) =>
+        text.Length <= maxLength && !string.IsNullOrWhiteSpace(text) && !text.Any(char.IsControl) ? text
+        : throw new CloudException(CloudError.BadRequest, $"{name} must have 1 to {maxLength} characters");
 }

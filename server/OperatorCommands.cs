@@ -77,14 +77,14 @@ sealed class OperatorCommands
     {
         ["status"] => ServerMetrics.Read(work, DateTimeOffset.UtcNow),
         ["give", var player, var reward, var title, .. { Length: <= 1 } text] =>
-            Give(player, reward, title, text.FirstOrDefault("")),
+            SendReward(player, reward, title, text.FirstOrDefault("")),
         [var list, var player] when lists.ContainsKey(list) => Write(list, player, isIn: true),
         [var list, var player, "no"] when lists.ContainsKey(list) => Write(list, player, isIn: false),
         ["code", var code, var coins, .. { Length: <= 2 } limits] => Write(code, coins, limits),
         _ => throw new FormatException(Usage)
     };
 
-    async Task<string> Give(string player, string reward, string title, string text)
+    async Task<string> SendReward(string player, string reward, string title, string text)
     {
         var (kind, content) = Gift(reward);
         if (player == Everybody)

@@ -7,11 +7,11 @@ namespace Velmora.Server;
 /// </summary>
 static class PeriodicTask
 {
-    /// <param name="what">What the job does, as the log calls it, see <see cref="DependencyMonitor"/>.</param>
-    public static async Task Run(Func<Task> work, TimeSpan pause, string what, TimeProvider clock, ILogger log,
+    /// <param name="name">What the job does, as the log calls it, see <see cref="DependencyMonitor"/>.</param>
+    public static async Task Run(Func<Task> work, TimeSpan pause, string name, TimeProvider clock, ILogger log,
         CancellationToken end)
     {
-        var monitor = new DependencyMonitor(what, log);
+        var monitor = new DependencyMonitor(name, log);
         while (!end.IsCancellationRequested)
         {
             try
@@ -23,7 +23,7 @@ static class PeriodicTask
             catch (DbException exception)
             {
                 // If the database is down, only that is logged.
-                log.LogWarning(exception, "{What} failed", what);
+                log.LogWarning(exception, "{What} failed", name);
             }
             catch (Exception exception)
             {

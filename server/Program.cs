@@ -34,9 +34,9 @@ try
 
     void End(PosixSignalContext signal) => signal.Cancel = end.TrySetResult();
 }
-catch (HelpException help)
+catch (HelpException exception)
 {
-    Console.WriteLine(help.Message);
+    Console.WriteLine(exception.Message);
     return 0;
 }
 catch (Exception exception) when (exception is UsageException or FormatException or DataException or IOException

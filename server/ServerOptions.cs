@@ -117,9 +117,9 @@ public sealed record ServerOptions
         if (host != null) read = read with { Host = host };
         string[] words = options.RemainingArguments();
         try { options.RejectUnknown(); }
-        catch (HelpException help)
+        catch (HelpException exception)
         {
-            throw new HelpException($"velmora-server\n{help.Message}\n{ServerSettings.Usage}\n{OperatorCommands.Usage}");
+            throw new HelpException($"velmora-server\n{exception.Message}\n{ServerSettings.Usage}\n{OperatorCommands.Usage}");
         }
         return (read, words);
     }

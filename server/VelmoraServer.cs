@@ -253,12 +253,13 @@ public sealed class VelmoraServer : IAsyncDisposable
         var web = builder.Build();
         // Only trusted from programs on this machine.
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });
-        web.Use(static (line, next) =>
+        web.Use(static (context, next) =>
         {
-            line.Response.Headers.Connection = "close";                 // clients send everything else over a WebSocket
-            return next(line);
+            context.Response.Headers.Connection =
+                "close";                 // clients send everything else over a WebSocket
+            return next(context);
         });
-        web.UseWhen(static line => line.Request.Path.StartsWithSegments(HubPath),
+        web.UseWhen(static context => context.Request.Path.StartsWithSegments(HubPath),
             door => door.Use(lines.AcceptWebSocket));
         web.UseRouting();
         var hub = new ConnectionBuilder(web.Services).UseHub<PlayerHub>().Build();

@@ -19,11 +19,11 @@ static class Wait
     /// <param name="describeState">returns the current state for the error message</param>
     /// <param name="pause">milliseconds between two checks</param>
     public static async Task Until(Func<bool> condition, Func<string>? describeState = null,
-        [CallerArgumentExpression(nameof(condition))] string what = "",
+        [CallerArgumentExpression(nameof(condition))] string description = "",
         int pause = 4)
     {
         for (long start = Stopwatch.GetTimestamp(); !condition(); await Task.Delay(pause))
-            GiveUpLate(start, what, describeState);
+            ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>
@@ -31,38 +31,38 @@ static class Wait
     /// often.
     /// </summary>
     public static async Task Until(Func<Task<bool>> condition, Func<string>? describeState = null,
-        [CallerArgumentExpression(nameof(condition))] string what = "")
+        [CallerArgumentExpression(nameof(condition))] string description = "")
     {
         for (long start = Stopwatch.GetTimestamp(); !await condition(); await Task.Delay(10))
-            GiveUpLate(start, what, describeState);
+            ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>Waits for a condition in a test that can't be async.</summary>
     public static void BlockUntil(Func<bool> condition, Func<string>? describeState = null,
-        [CallerArgumentExpression(nameof(condition))] string what = "")
+        [CallerArgumentExpression(nameof(condition))] string description = "")
     {
         for (long start = Stopwatch.GetTimestamp(); !condition(); Thread.Sleep(1))
-            GiveUpLate(start, what, describeState);
+            ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>Waits for a task to end.</summary>
-    public static async Task<T> For<T>(Task<T> end, [CallerArgumentExpression(nameof(end))] string what = "")
+    public static async Task<T> For<T>(Task<T> end, [CallerArgumentExpression(nameof(end))] string description = "")
     {
-        await For((Task)end, what);
+        await For((Task)end, description);
         return await end;
     }
 
-    public static async Task For(Task end, [CallerArgumentExpression(nameof(end))] string what = "")
+    public static async Task For(Task end, [CallerArgumentExpression(nameof(end))] string description = "")
     {
-        if (await Task.WhenAny(end, Task.Delay(Timeout)) != end) throw Late(what, null);
+        if (await Task.WhenAny(end, Task.Delay(Timeout)) != end) throw CreateTimeout(description, null);
         await end;
     }
 
-    static void GiveUpLate(long start, string what, Func<string>? describeState)
+    static void ThrowIfLate(long start, string description, Func<string>? describeState)
     {
-        if (Stopwatch.GetElapsedTime(start) > Timeout) throw Late(what, describeState);
+        if (Stopwatch.GetElapsedTime(start) > Timeout) throw CreateTimeout(description, describeState);
     }
 
-    static TimeoutException Late(string what, Func<string>? describeState) =>
-        new($"After {Timeout.TotalMinutes} minutes, this still hasn't happened: {what}\n{describeState?.Invoke()}");
+    static TimeoutException CreateTimeout(string description, Func<string>? describeState) =>
+        new($"After {Timeout.TotalMinutes} minutes, this still hasn't happened: {description}\n{describeState?.Invoke()}");
 }

@@ -7,7 +7,7 @@ namespace Velmora.Tests;
 /// <summary>Runs the tests of all projects. If one hangs, only that one fails, and the others go on.</summary>
 public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 {
-    static readonly TimeSpan longest = TimeSpan.FromMinutes(30);
+    static readonly TimeSpan maxTestTime = TimeSpan.FromMinutes(30);
 
     /// <summary>
     /// Runs a test; subclasses can wrap it. Each has a thread of its own, so that an endless loop doesn't block the
@@ -34,8 +34,8 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
             ExceptionAggregator faults, CancellationTokenSource end)
         {
             var run = all.Run(() => test.RunAsync(sink, bus, arguments, faults, end));
-            if (await Task.WhenAny(run, Task.Delay(longest)) == run) return await run;         // clock: it gives up
-            var (hung, time) = (new XunitTest(test, test.DisplayName), (decimal)longest.TotalSeconds);
+            if (await Task.WhenAny(run, Task.Delay(maxTestTime)) == run) return await run;         // clock: it gives up
+            var (hung, time) = (new XunitTest(test, test.DisplayName), (decimal)maxTestTime.TotalSeconds);
             bus.QueueMessage(new TestStarting(hung));
             bus.QueueMessage(new TestFailed(hung, time, "", new TimeoutException("the test hangs")));
             bus.QueueMessage(new TestFinished(hung, time, ""));

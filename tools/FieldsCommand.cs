@@ -66,7 +66,8 @@ static class FieldsCommand
     /// The components of prototypes and the top-level objects of the files, with everything that they contain.
     /// </summary>
     static IReadOnlyCollection<Type> Settable =>
-        settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
+        settable ??= FindSettableTypes([.. new MatchRules().Components.Select(static kind => kind.Type),
+            typeof(PhysicsCollider2D),
         typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo),
         typeof(InheritInfoAsset),
         typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig),
@@ -80,7 +81,7 @@ static class FieldsCommand
 
     static HashSet<Type>? settable;
 
-    static HashSet<Type> Reach(Type[] roots)
+    static HashSet<Type> FindSettableTypes(Type[] roots)
     {
         var found = new HashSet<Type>();
         var next = new Stack<Type>(roots);

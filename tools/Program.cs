@@ -32,14 +32,14 @@ static class Program
             return command.Run?.Invoke(new(args.Skip(1)))
                 ?? throw new UsageException($"unknown command {args[0]}; use one of {string.Join(", ", commands.Select(static command => command.Name))}");
         }
-        catch (HelpException help)
+        catch (HelpException exception)
         {
-            Console.WriteLine(help.Message);
+            Console.WriteLine(exception.Message);
             return 0;
         }
-        catch (UsageException mistake)
+        catch (UsageException exception)
         {
-            Console.Error.WriteLine(mistake.Message);
+            Console.Error.WriteLine(exception.Message);
             return 2;
         }
         catch (Exception exception) when (exception is DataException or IOException or UnauthorizedAccessException)

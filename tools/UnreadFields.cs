@@ -14,19 +14,22 @@ static partial class UnreadFields
 {
     static readonly (Regex Files, Type Type)[] tables =
     [
-        (Named("emoticons"), typeof(EmoticonPack[])), (Named("online/edition"), typeof(Edition)),
-        (Named("online/searches"), typeof(QuickMatchConfig)),
-        (Named("online/tasks"), typeof(TaskCatalogue)), (Named("online/season"), typeof(BattlePassRewardConfig)),
-        (Named("online/rows"), typeof(Everybodys)), (Named("pethome/pethome"), typeof(PetConfigData)),
-        (Named("pethome/collections"), typeof(CollectionConfig)), (Named("tutorials/.*"), typeof(Client.Core.Tutorial)),
-        (Named("sounds/mix"), typeof(Dictionary<string, float>)), (Named("names/bots"), typeof(Names)),
-        (Named("equipment/heirlooms"), typeof(Dictionary<string, Heirloom>)),
-        (Named("heroes/first_matches"), typeof(FirstMatches)), (Named("heroes/.*/skin_1"), typeof(Recoloured)),
-        (Named("art/.*|heroes/.*/fx/.*|heroes/.*/look"), typeof(Look))
+        (FilePattern("emoticons"), typeof(EmoticonPack[])), (FilePattern("online/edition"), typeof(Edition)),
+        (FilePattern("online/searches"), typeof(QuickMatchConfig)),
+        (FilePattern("online/tasks"), typeof(TaskCatalogue)),
+        (FilePattern("online/season"), typeof(BattlePassRewardConfig)),
+        (FilePattern("online/rows"), typeof(Everybodys)), (FilePattern("pethome/pethome"), typeof(PetConfigData)),
+        (FilePattern("pethome/collections"), typeof(CollectionConfig)),
+        (FilePattern("tutorials/.*"), typeof(Client.Core.Tutorial)),
+        (FilePattern("sounds/mix"), typeof(Dictionary<string, float>)), (FilePattern("names/bots"), typeof(Names)),
+        (FilePattern("equipment/heirlooms"), typeof(Dictionary<string, Heirloom>)),
+        (FilePattern("heroes/first_matches"), typeof(FirstMatches)),
+        (FilePattern("heroes/.*/skin_1"), typeof(Recoloured)),
+        (FilePattern("art/.*|heroes/.*/fx/.*|heroes/.*/look"), typeof(Look))
     ];
 
     static readonly Regex known =
-        Named("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|bots/.*|screens/.*");
+        FilePattern("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|bots/.*|screens/.*");
 
     // What the code reads from files that it doesn't read as a whole.
     sealed record Everybodys(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData,
@@ -46,7 +49,7 @@ static partial class UnreadFields
     static readonly JsonSerializerOptions strict = new(Edition.JsonOptions) { UnmappedMemberHandling =
         JsonUnmappedMemberHandling.Disallow };
 
-    static Regex Named(string files) => new($"^({files})\\.json$");
+    static Regex FilePattern(string files) => new($"^({files})\\.json$");
 
     /// <param name="data">the data folder, which must have no other errors</param>
     public static IEnumerable<string> Find(string data)
@@ -58,7 +61,7 @@ static partial class UnreadFields
             if (known.IsMatch(name)) continue;
             var type = Array.Find(tables, table => table.Files.IsMatch(name)).Type;
             if (type == null) yield return $"data/{name}:1: misspelt fields in this file wouldn't be found; add its type to tools/UnreadFields.cs";
-            else if (FindError(File.ReadAllText(file), type) is { } fault) yield return $"data/{name}:{fault}";
+            else if (FindError(File.ReadAllText(file), type) is { } error) yield return $"data/{name}:{error}";
         }
     }
 

@@ -46,9 +46,9 @@ static unsafe partial class UnreadWords
             used.Contains(Refusal.Replace(term, "")) || term.EndsWith(Description)
                 && IsNamed(term[..^Description.Length]);
 
-        bool IsNamed(string what) =>
-            Enumerable.Range(0, what.Length)
-                .Any(end => (end == 0 || used.Contains(what[..end])) && used.Contains(what[end..]));
+        bool IsNamed(string name) =>
+            Enumerable.Range(0, name.Length)
+                .Any(end => (end == 0 || used.Contains(name[..end])) && used.Contains(name[end..]));
     }
 
     /// <summary>

@@ -18,7 +18,7 @@ public static class DataCheck
         var data = new DataFolder(root ?? DataPath.Root);
         if (!data.ReadAll()) return data.Errors;
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
-            .SelectMany(file => Try("tutorials/" + Path.GetFileName(file),
+            .SelectMany(file => ReadOrExplain("tutorials/" + Path.GetFileName(file),
                 () => Tutorial.Parse(File.ReadAllText(file))));
         var screens = new ScreenCheck(data.Root, static (art, looks) => new LookRenderer(art, looks));
         return
@@ -29,7 +29,7 @@ public static class DataCheck
             .. PetHomeCheck.Run(data.Root),
             .. lessons,
             .. CheckTasks(data),
-            .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))
+            .. ReadOrExplain("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))
         ];
     }
 
@@ -54,7 +54,7 @@ public static class DataCheck
             throw new JsonException($"unknown Payment {edition.Payment}; use one of {string.Join(", ", Enum.GetNames<IapMode>())}");
     }
 
-    static IEnumerable<string> Try(string file, Action read)
+    static IEnumerable<string> ReadOrExplain(string file, Action read)
     {
         try { read(); }
         catch (JsonException error)

@@ -66,6 +66,6 @@ public partial class MenuManager : Component
         if (term.Contains('《') || term.Contains('》') || term.Contains('！'))
             return term.Replace('《', ' ').Replace('》', ' ').Replace("！", "");
         if (term.Contains('+') || term.Contains('{')) return term;
-        return LocalizationUtil.Marks().Replace(term, " ");
+        return LocalizationUtil.PunctuationPattern().Replace(term, " ");
     }
 }

@@ -15,6 +15,6 @@ public static class ReviewPrompt
         public void CountPositiveEvent() { }
     }
 
-    static readonly PerGame<IReviewPrompt> own = new(static () => new NoPrompt());
-    public static IReviewPrompt Store { get => own.Value; set => own.Value = value; }
+    static readonly PerGame<IReviewPrompt> current = new(static () => new NoPrompt());
+    public static IReviewPrompt Store { get => current.Value; set => current.Value = value; }
 }

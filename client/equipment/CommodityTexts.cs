@@ -11,14 +11,15 @@ public static class CommodityTexts
     static readonly string[] equipmentEffect =
         ["物理攻击", "法术攻击", "物理吸血", "法术吸血", "攻击速度", "暴击率", "冷却缩减", "最大生命", "物理防御", "法术防御", "每秒回血", "移动速度"];
 
-    static string Say(string term) => MenuManager.Localization(term);
+    static string Localize(string term) => MenuManager.Localization(term);
 
     static bool IsHeading(string line) => line.Contains(Passive) && line.Contains('-');
 
     /// <summary>Returns the text for the details area.</summary>
     public static string Details(CommodityInfo info, bool isChinese)
     {
-        var text = new StringBuilder($"<color=#FFD79A><size={(isChinese ? 50 : 35)}>{Say(info.Name)}{End}</color>");
+        var text =
+            new StringBuilder($"<color=#FFD79A><size={(isChinese ? 50 : 35)}>{Localize(info.Name)}{End}</color>");
         string passive = "";
         foreach (string line in info.Detailed.Split('\\'))
         {
@@ -28,12 +29,12 @@ public static class CommodityTexts
                 passive = line.Split('-')[1].Replace("：", "");
                 string heading = (isChinese ? line : line.Replace("<size=30>", "<size=29>")
                     .Replace(Passive + "-", Passive + " · ")).Replace("：", "");
-                text.Append(heading.Replace(passive, Say(passive)).Replace(Passive, Say(Passive)));
+                text.Append(heading.Replace(passive, Localize(passive)).Replace(Passive, Localize(Passive)));
             }
             else if (passive != "")
             {
                 // Many items share the same text.
-                text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Say(passive + "描述"));
+                text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Localize(passive + "描述"));
                 if (line.Contains(End)) text.Append(End);
                 passive = "";
             }
@@ -45,7 +46,7 @@ public static class CommodityTexts
     /// <summary>Returns the name and the first two effects, for a quick-buy button.</summary>
     public static string GetEquipDetails(CommodityInfo info, bool isChinese)
     {
-        var text = new StringBuilder($"<color=#F2E7C5><size=40>{Say(info.Name)}</size></color>");
+        var text = new StringBuilder($"<color=#F2E7C5><size=40>{Localize(info.Name)}</size></color>");
         int count = 0;
         foreach (string line in info.Detailed.Split('\\'))
         {
@@ -64,7 +65,7 @@ public static class CommodityTexts
         {
             if (!line.Contains(effect)) continue;
             found++;
-            line = line.Replace(effect, isChinese ? Say(effect) : Say(effect) + " ");
+            line = line.Replace(effect, isChinese ? Localize(effect) : Localize(effect) + " ");
         }
         return line;
     }

@@ -32,23 +32,23 @@ public sealed class EquipmentCatalogue
         (this.tapped, this.shelves) = (tapped, shelves);
         if (shelves != null) page.Add(shelves);
         foreach (var info in GameData.ShopEquipment)
-            page.Add(Put(info, first + new Vector2(column * (Column(info.Index) - 1),
+            page.Add(AddCommodity(info, first + new Vector2(column * (Column(info.Index) - 1),
                 RowHeight * (Row(info.Index) - 1))));
         (scroll.CreateRow, scroll.Count) = (() => page, 1);
         tabs.Changed += group =>
         {
             GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
             HideLines();
-            Turn(group);
+            ShowGroup(group);
         };
-        Turn(tabs.Chosen);
+        ShowGroup(tabs.Chosen);
     }
 
     public ShopItem? ItemOf(int commodity) => goods.GetValueOrDefault(commodity).Item;
     public CommodityInfo? InfoOf(int commodity) => goods.GetValueOrDefault(commodity).Info;
 
     /// <summary>Creates another button like those in the list, for example for the hero's inventory.</summary>
-    public ShopItem Make()
+    public ShopItem CreateItem()
     {
         var button = (Widget)make();
         var item = button.Attach(new ShopItem(button));
@@ -61,7 +61,7 @@ public sealed class EquipmentCatalogue
     {
         if (InfoOf(commodity) is not { } info) return;
         tabs.Choose((int)info.Type, silent: true);
-        Turn(tabs.Chosen);
+        ShowGroup(tabs.Chosen);
     }
 
     /// <summary>Highlights one item and no other; null for none.</summary>
@@ -70,9 +70,9 @@ public sealed class EquipmentCatalogue
         foreach (var (_, item) in goods.Values) item.IsChosen = item == chosen;
     }
 
-    Node Put(CommodityInfo info, Vector2 at)
+    Node AddCommodity(CommodityInfo info, Vector2 at)
     {
-        var item = Make();
+        var item = CreateItem();
         var node = item.Node;
         node.Anchor = Vector2.Zero;
         node.Pivot = new(.5f);
@@ -84,7 +84,7 @@ public sealed class EquipmentCatalogue
     }
 
     /// <summary>Shows a category. All of it is one long row of the list, so that it scrolls like all lists.</summary>
-    void Turn(int group)
+    void ShowGroup(int group)
     {
         int rows = 0;
         foreach (var (info, item) in goods.Values)

@@ -22,14 +22,14 @@ public sealed class ItemBuild
         while (goods.Count < Slots) goods.Add(-1);
     }
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>
     /// Returns the player's build for a hero, which may be empty; null if there is none. The account has priority over
     /// this device, because another device may have changed the build since.
     /// </summary>
     public static List<int>? FindSaved(HeroInfo hero, Preferences preferences) =>
-        Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known)
+        CurrentUser.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known)
             : preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : null;
 
     public HeroInfo Hero => hero;
@@ -59,8 +59,8 @@ public sealed class ItemBuild
     {
         string text = Write(goods);
         preferences.SetText(KeyOf(hero), text);
-        if (Player.ObjectId == "") return Task.CompletedTask;
-        Player.preparation[hero.HeroName] = text;
+        if (CurrentUser.ObjectId == "") return Task.CompletedTask;
+        CurrentUser.preparation[hero.HeroName] = text;
         return TapDataStorage.Instance.SetCustomData(preparation: new() { [hero.HeroName] = text });
     }
 
@@ -70,13 +70,13 @@ public sealed class ItemBuild
     /// </summary>
     public static Task Complete(Preferences preferences)
     {
-        var missing = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName)).ToArray();
+        var missing = GameData.Heroes.Where(hero => !CurrentUser.preparation.ContainsKey(hero.HeroName)).ToArray();
         foreach (var hero in missing)
-            Player.preparation[hero.HeroName] = preferences.Has(KeyOf(hero)) ? preferences.GetText(KeyOf(hero))
+            CurrentUser.preparation[hero.HeroName] = preferences.Has(KeyOf(hero)) ? preferences.GetText(KeyOf(hero))
                 : Write(DefaultOf(hero));
         return TapDataStorage.Instance.SetCustomData(
             preparation: missing.ToDictionary(static hero => hero.HeroName,
-                static hero => Player.preparation[hero.HeroName]));
+                static hero => CurrentUser.preparation[hero.HeroName]));
     }
 
     static string KeyOf(HeroInfo hero) => "preparation-" + hero.HeroName;

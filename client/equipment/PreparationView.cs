@@ -35,7 +35,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         slots.Count = ItemBuild.Slots;
         selectionHero.Clicked += () => SelectionHero.GetOrCreate(Scene, OnSelectionHeroAction).ChangeActive();
         change.Clicked += () => Edit(() => ShowButton(true));
-        restore.Clicked += () => Ask("提示", "是否恢复默认出装", "确定", () => Edit(build.Restore));
+        restore.Clicked += () => Confirm("提示", "是否恢复默认出装", "确定", () => Edit(build.Restore));
         cancel.Clicked += () =>
         {
             GUISoundManager.Instance?.PlayBackReturnSound();

@@ -12,9 +12,10 @@ static class AnotherDevice
     /// <param name="preferences">the preferences file of the first device</param>
     /// <param name="secrets">the file with the keys of the first device</param>
     /// <param name="arrive">signs the player in; null to sign in at once</param>
-    /// <param name="way">see <see cref="Connection.Interceptor"/></param>
-    public static async Task<T> Look<T>(string preferences, string secrets, Uri[] servers, Func<App, Task<T>> look,
-        Func<App, LoginManager, Task>? arrive = null, Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null)
+    /// <param name="interceptor">see <see cref="Connection.Interceptor"/></param>
+    public static async Task<T> Run<T>(string preferences, string secrets, Uri[] servers, Func<App, Task<T>> look,
+        Func<App, LoginManager, Task>? arrive = null,
+        Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null)
     {
         string settings = Copy(preferences), keys = Copy(secrets);
         var clock = DateTimeUtil.Clock;
@@ -23,7 +24,7 @@ static class AnotherDevice
         GameInstance.StartNew();
         (DateTimeUtil.Clock, Cloud.Edition) = (clock, edition);
         await using var connection = Cloud.Connection =
-            new(servers) { Interceptor = way ?? (static (_, send) => send()) };
+            new(servers) { Interceptor = interceptor ?? (static (_, send) => send()) };
         using var device = new App(new Preferences(settings), silent: true);
         LocalizationUtil.Use(device.Texts);
         var login = new LoginManager(new(new Secrets(keys)), device.Preferences);

@@ -16,22 +16,22 @@ sealed class CrowdScene : Scene
         string[] clips = ["walk", "attack", "idle", "skill_1"];
         for (int i = 0; i < 100; i++)
         {
-            var player = new SpriteClipPlayer(App.PuppetFiles.Get("puppets/" + heroes[i % heroes.Length])) { Flip =
+            var clipPlayer = new SpriteClipPlayer(App.PuppetFiles.Get("puppets/" + heroes[i % heroes.Length])) { Flip =
                 i % 2 == 1 };
-            player.Play(clips[i % clips.Length], i, loops: true);
-            units.Add((player, new(100 + i % 13 * 144, 170 + i / 13 * 124),
+            clipPlayer.Play(clips[i % clips.Length], i, loops: true);
+            units.Add((clipPlayer, new(100 + i % 13 * 144, 170 + i / 13 * 124),
                 heroes[i % heroes.Length].StartsWith("minion") ? .26f : .3f));
         }
     }
 
     protected override void OnUpdate(float time)
     {
-        foreach (var (player, _, _) in units) player.Update(time);
+        foreach (var (clipPlayer, _, _) in units) clipPlayer.Update(time);
     }
 
     protected override void OnDraw(Painter painter)
     {
         painter.Fill(Root.Bounds, Colours.Parse("#A2D97C"));
-        foreach (var (player, at, scale) in units) player.Draw(painter, at, scale);
+        foreach (var (clipPlayer, at, scale) in units) clipPlayer.Draw(painter, at, scale);
     }
 }

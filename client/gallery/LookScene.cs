@@ -20,10 +20,10 @@ sealed class LookScene(string look) : Scene
         int across = (int)(1920 / room.X);
         foreach (var name in puppet.Sequences.Order())
         {
-            var player = new SpriteClipPlayer(puppet);
-            player.Play(name, loops: true);
+            var clipPlayer = new SpriteClipPlayer(puppet);
+            clipPlayer.Play(name, loops: true);
             int i = clips.Count;
-            clips.Add((player, Root.Add(
+            clips.Add((clipPlayer, Root.Add(
                 new Widget { Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
                     Position = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30) })));
         }
@@ -31,13 +31,13 @@ sealed class LookScene(string look) : Scene
 
     protected override void OnUpdate(float time)
     {
-        foreach (var (player, _) in clips) player.Update(time);
+        foreach (var (clipPlayer, _) in clips) clipPlayer.Update(time);
     }
 
     protected override void OnDraw(Painter painter)
     {
         painter.Fill(Root.Bounds, Colours.Parse("#A2D97C"));
-        foreach (var (player, name) in clips)
-            player.Draw(painter, name.Bounds.Position + room * new Vector2(.45f, .88f), scale);
+        foreach (var (clipPlayer, name) in clips)
+            clipPlayer.Draw(painter, name.Bounds.Position + room * new Vector2(.45f, .88f), scale);
     }
 }

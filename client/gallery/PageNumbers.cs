@@ -64,14 +64,14 @@ static partial class PageNumbers
         // changed by then.
         for (int i = 0; i < Attempts && pages.Length > 0; i++)
         {
-            var own = await read(pages);
-            var anew = await readAnew(pages);
+            var shownNumbers = await read(pages);
+            var reloadedNumbers = await readAnew(pages);
             var before = odd;
-            string[] both = [.. own.Keys.Intersect(anew.Keys)];
+            string[] both = [.. shownNumbers.Keys.Intersect(reloadedNumbers.Keys)];
             if (i == 0) compared = both.Length;
-            odd = both.Where(place => own[place] != anew[place]
-                && (i == 0 || before.GetValueOrDefault(place) == (own[place], anew[place])))
-                .ToDictionary(static place => place, place => (own[place], anew[place]));
+            odd = both.Where(place => shownNumbers[place] != reloadedNumbers[place]
+                && (i == 0 || before.GetValueOrDefault(place) == (shownNumbers[place], reloadedNumbers[place])))
+                .ToDictionary(static place => place, place => (shownNumbers[place], reloadedNumbers[place]));
             pages =
                 [.. pages.Where(page => odd.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
         }

@@ -42,10 +42,10 @@ sealed class PanelScene(Panel panel) : Scene
                 static _ => Task.FromResult(true));
         else if (panel is InsufficientVoucherView offer)
             offer.Offer(28, MenuManager.Localization("悟空"), static () => Task.CompletedTask);
-        else if (panel is RoomView && UserManager.Instance is { friendInfos: [var mate, ..] } player)
+        else if (panel is RoomView && UserManager.Instance is { friendInfos: [var firstFriend, ..] } player)
         {
             var seats = GameLobby.Instance.Team.Seats;
-            (seats[0], seats[1]) = (new(mate.User.Id, mate.User.Nickname, false, true),
+            (seats[0], seats[1]) = (new(firstFriend.User.Id, firstFriend.User.Nickname, false, true),
                 new(player.ObjectId, player.UserName, true, true));
             GameLobby.Instance.NotifyChanged();
             panel.Open();

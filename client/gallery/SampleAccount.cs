@@ -54,7 +54,7 @@ public sealed class SampleAccount : IAsyncDisposable
     readonly (string, bool) replaySettings = (ReplayDataManager.folderPath, ReplayDataManager.supportReplay);
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
-    readonly List<Connection> people = [];
+    readonly List<Connection> players = [];
     readonly ConcurrentDictionary<string, string> ids = [];
     readonly Sample kind;
     readonly string own;
@@ -87,7 +87,7 @@ public sealed class SampleAccount : IAsyncDisposable
     string Keys => Path.Combine(folder.FullName, "secrets.json");
 
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapFriendsAPI Social => TapFriendsAPI.Instance;
 
     /// <summary>Signs in, for programs with a window. Returns when the account is ready.</summary>
@@ -97,19 +97,19 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <param name="arrive">see <see cref="AnotherDevice"/>, also for the other parameters</param>
     internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look,
         Func<App, LoginManager, Task>? arrive = null,
-        Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null) =>
-        AnotherDevice.Look(preferences, Keys, [server.Address], device =>
+        Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null) =>
+        AnotherDevice.Run(preferences, Keys, [server.Address], device =>
         {
-            Player.iapMode = IapMode.tap;
+            CurrentUser.iapMode = IapMode.tap;
             TapIAP.Instance.Connect(new SimulatedStore(device.Preferences));
             return look(device);
-        }, arrive, way);
+        }, arrive, interceptor);
 
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
-    /// <param name="road">see <see cref="Connection.Interceptor"/></param>
+    /// <param name="interceptor">see <see cref="Connection.Interceptor"/></param>
     public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual,
-        Func<Envelope, Func<Task<Response>>, Task<Response>>? road = null)
+        Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null)
     {
         var account = new SampleAccount(kind);
         account.server = await Task.Run(() => VelmoraServer.Start(new()
@@ -118,25 +118,25 @@ public sealed class SampleAccount : IAsyncDisposable
             Content = static () => Task.FromResult(GameData.Content)
         }));
         Cloud.Connection = new(account.server.Address) { RequestTimeout = answerTimeout,
-            Interceptor = road ?? (static (_, send) => send()) };
+            Interceptor = interceptor ?? (static (_, send) => send()) };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);
         if (!await account.Login.Start()) throw new InvalidOperationException("the sample account can't sign in");
-        Player.iapMode = IapMode.tap;
+        CurrentUser.iapMode = IapMode.tap;
         TapIAP.Instance.Connect(new SimulatedStore(preferences));
-        Player.UserName = account.own;
-        await account.server.OverwriteRow(Player.ObjectId, (PlayerProfile mine) => mine.nickname = account.own);
-        await account.server.OverwriteRow(Player.ObjectId,
+        CurrentUser.UserName = account.own;
+        await account.server.OverwriteRow(CurrentUser.ObjectId, (PlayerProfile mine) => mine.nickname = account.own);
+        await account.server.OverwriteRow(CurrentUser.ObjectId,
             (Account mine) => (mine.userName, mine.isCompletedNoviceGuidance) = (account.own, true));
         await Task.WhenAll(account.others.Select(account.AddPlayer));
         await account.AcceptFriends();
-        Player.isCompletedNoviceGuidance = true;
+        CurrentUser.isCompletedNoviceGuidance = true;
         if (kind != Sample.Newcomer) await Task.WhenAll(account.Refill(), account.Play(),
             Task.Run(account.RecordReplays));
         return account;
     }
 
-    Task Refill() => Task.WhenAll(Own(), SampleRewards.AddTo(server), Write());
+    Task Refill() => Task.WhenAll(AddOwnRows(), SampleRewards.AddTo(server), Write());
 
     /// <summary>
     /// Restores what the player may have spent or lost. If it was the player's first week, it isn't any more, and the
@@ -144,13 +144,13 @@ public sealed class SampleAccount : IAsyncDisposable
     /// </summary>
     internal async Task BeginAgain()
     {
-        bool isNew = !Player.Account.isfirstWeekRewards;
+        bool isNew = !CurrentUser.Account.isfirstWeekRewards;
         foreach (var blocked in await Social.QueryBlockList() ?? []) await Social.UnblockFriend(blocked.User.Id);
-        await Task.WhenAll([Refill(), .. people.Select(connection =>
-            Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: Player.ObjectId))))]);
+        await Task.WhenAll([Refill(), .. players.Select(connection =>
+            Cloud.RunAndLogErrors(() => connection.Request(new RequestFriendship(Id: CurrentUser.ObjectId))))]);
         await AcceptFriends();
         if (isNew)
-            await server.OverwriteRow(Player.ObjectId, static (Account account) =>
+            await server.OverwriteRow(CurrentUser.ObjectId, static (Account account) =>
                 (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
         await Store.LoadAll();
     }
@@ -160,7 +160,7 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         foreach (var request in (await Social.QueryFriendRequestList()
             ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname))
-            .Take(Friends - Player.friendInfos.Count))
+            .Take(Friends - CurrentUser.friendInfos.Count))
             Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         await Social.InitFriendInfos();
@@ -170,7 +170,7 @@ public sealed class SampleAccount : IAsyncDisposable
     async Task AddPlayer((string Name, int Rank, int Stars, bool IsThere) other)
     {
         var connection = new Connection(server.Address) { RequestTimeout = answerTimeout };
-        lock (people) people.Add(connection);
+        lock (players) players.Add(connection);
         var user = await connection.SignIn(DeviceKey.Create(), isNew: true);
         ids[other.Name] = user.Id;
         string face = RandomAvatarData.AddressPrefix + GameData.Heroes[Array.IndexOf(others, other)].Folder;
@@ -181,21 +181,21 @@ public sealed class SampleAccount : IAsyncDisposable
             (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (other.Name, face, reached));
         await server.OverwriteRow<PetStories>(user.Id, stories => SamplePet.AddStories(stories, other.Rank));
         await server.OverwriteRow(user.Id,
-            (PlayerProfile person) => (person.nickname, person.avatar, person.win, person.score) =
+            (PlayerProfile profile) => (profile.nickname, profile.avatar, profile.win, profile.score) =
                 (other.Name, face, 1, 3 + other.Rank % 5));
         await connection.Request(new SetPresence(other.IsThere,
             new() { ["status"] = (other.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(),
                 _ => null } }));
-        await connection.Request(new AskFriendship(Id: Player.ObjectId));
+        await connection.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
     }
 
-    async Task Own()
+    async Task AddOwnRows()
     {
         // The last third of the heroes and those on sale are still locked, if they have a price.
         var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName,
             hero => hero.Index < GameData.Heroes.Length * 2 / 3
-                && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
-        await server.OverwriteRow<Account>(Player.ObjectId, account =>
+                && !CurrentUser.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
+        await server.OverwriteRow<Account>(CurrentUser.ObjectId, account =>
         {
             account.coin = 12480 * Times;
             account.cash = 900 * Times;
@@ -206,19 +206,19 @@ public sealed class SampleAccount : IAsyncDisposable
             account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1", missing + "_1"]).ToDictionary(static skin => skin,
                 static _ => true);
         });
-        await server.OverwriteRow<HeirloomInventory>(Player.ObjectId, gear =>
+        await server.OverwriteRow<HeirloomInventory>(CurrentUser.ObjectId, inventory =>
         {
-            gear.keyCount = 95 * Times;
-            gear.infos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level,
+            inventory.keyCount = 95 * Times;
+            inventory.infos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level,
                 debris = piece.Debris })];
-            gear.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
-            gear.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
+            inventory.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
+            inventory.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
         var reached = new Rank(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
-        await server.OverwriteRow(Player.ObjectId,
-            (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (own, Player.Avatar, reached));
-        await server.OverwriteRow<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, Times));
-        await server.OverwriteRow<PetStories>(Player.ObjectId, SamplePet.AddStories);
+        await server.OverwriteRow(CurrentUser.ObjectId,
+            (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (own, CurrentUser.Avatar, reached));
+        await server.OverwriteRow<PetInfo>(CurrentUser.ObjectId, home => SamplePet.Furnish(home, Times));
+        await server.OverwriteRow<PetStories>(CurrentUser.ObjectId, SamplePet.AddStories);
         await Store.LoadAll();
     }
 
@@ -226,7 +226,7 @@ public sealed class SampleAccount : IAsyncDisposable
     async Task Write()
     {
         foreach (var (title, text, coins) in mails)
-            await server.OverwriteRow(Player.ObjectId,
+            await server.OverwriteRow(CurrentUser.ObjectId,
                 (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) =
                     (title, text, coins > 0 ? 1 : 0, $"{coins}"));
     }
@@ -237,8 +237,8 @@ public sealed class SampleAccount : IAsyncDisposable
         {
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
-                userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name,
-                userId = seat == 0 ? Player.ObjectId : ids[others[(seat + i) % others.Length].Name],
+                userName = seat == 0 ? CurrentUser.UserName : others[(seat + i) % others.Length].Name,
+                userId = seat == 0 ? CurrentUser.ObjectId : ids[others[(seat + i) % others.Length].Name],
                 heroGuid = Hero(i + seat),
                 kda = $"{seat + i}/{seat}/{9 - seat}",
                 equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat,
@@ -253,16 +253,16 @@ public sealed class SampleAccount : IAsyncDisposable
                 all.TeamB = PlayerInfo.Join(team[3..]);
                 (all.winTeam, all.gameDuration) = (i % 2, 780 + 40 * i);
             });
-            await server.OverwriteRow(Player.ObjectId, (MatchHistoryEntry line) =>
+            await server.OverwriteRow(CurrentUser.ObjectId, (MatchHistoryEntry entry) =>
             {
-                (line.userName, line.competitionInfoId, line.heroGuid, line.type) =
-                    (Player.UserName, match, Hero(i), modes[i % modes.Length].ToString());
-                line.isFinish = true;
-                line.isWin = i % 2 == 0;
-                line.isMvp = i % 3 == 0;
-                line.kda = team[0].kda;
-                line.equipmentId = team[0].equipmentId;
-                (line.gameDuration, line.score) = (780 + 40 * i, 12 - i);
+                (entry.userName, entry.competitionInfoId, entry.heroGuid, entry.type) =
+                    (CurrentUser.UserName, match, Hero(i), modes[i % modes.Length].ToString());
+                entry.isFinish = true;
+                entry.isWin = i % 2 == 0;
+                entry.isMvp = i % 3 == 0;
+                entry.kda = team[0].kda;
+                entry.equipmentId = team[0].equipmentId;
+                (entry.gameDuration, entry.score) = (780 + 40 * i, 12 - i);
             });
         }
 
@@ -287,7 +287,7 @@ public sealed class SampleAccount : IAsyncDisposable
     public async ValueTask DisposeAsync()
     {
         await device.SignOut();
-        foreach (var connection in people) await connection.DisposeAsync();
+        foreach (var connection in players) await connection.DisposeAsync();
         await Cloud.Connection.DisposeAsync();
         await server.DisposeAsync();
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = replaySettings;

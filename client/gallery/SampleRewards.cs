@@ -21,7 +21,7 @@ static class SampleRewards
             (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)])
             tasks.AddProgress(action, count);
         await server.OverwriteRow<DailyTaskProgress>(player,
-            own => (own.day, own.challenges) = (Beijing.FormatDay(today), tasks.challenges));
+            progress => (progress.day, progress.challenges) = (Beijing.FormatDay(today), tasks.challenges));
 
         await server.OverwriteRow<SeasonPass>(player, static pass =>
         {

@@ -7,32 +7,32 @@ namespace Velmora.Client.Heroes;
 /// </summary>
 public static class HeroCollection
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Returns whether the player owns the hero. Heroes that aren't for sale belong to everybody.</summary>
-    public static bool Owns(HeroInfo hero) => Owns(hero, Player.unlockHero);
+    public static bool Owns(HeroInfo hero) => Owns(hero, CurrentUser.unlockHero);
 
     /// <param name="unlocked">the unlocked heroes of this or another player</param>
     public static bool Owns(HeroInfo hero, Dictionary<string, bool> unlocked) =>
-        unlocked.GetValueOrDefault(hero.HeroName, !Player.herosPrice.ContainsKey(hero.HeroName));
+        unlocked.GetValueOrDefault(hero.HeroName, !CurrentUser.herosPrice.ContainsKey(hero.HeroName));
 
     public static bool Owns(HeroInfo hero, int look) =>
-        look == 0 ? Owns(hero) : Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
+        look == 0 ? Owns(hero) : CurrentUser.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
 
     /// <summary>Returns whether everybody may play the hero for now.</summary>
-    public static bool IsFree(HeroInfo hero) => Player.Prices.limitedHeroExemption.ContainsKey(hero.HeroName);
+    public static bool IsFree(HeroInfo hero) => CurrentUser.Prices.limitedHeroExemption.ContainsKey(hero.HeroName);
 
     /// <summary>
     /// Returns the look that the hero wears. The stored one may no longer exist, or may not belong to the player.
     /// </summary>
     public static int GetSelectedSkin(HeroInfo hero) =>
-        Player.skinSelectedIndex.GetValueOrDefault(hero.HeroName) is > 0 and var look && look <= hero.Skins.Length
+        CurrentUser.skinSelectedIndex.GetValueOrDefault(hero.HeroName) is > 0 and var look && look <= hero.Skins.Length
             && Owns(hero, look) ? look : 0;
 
     /// <summary>Changes the look of a hero from the next match on.</summary>
     public static void SelectSkin(HeroInfo hero, int look)
     {
-        Player.skinSelectedIndex[hero.HeroName] = look;
+        CurrentUser.skinSelectedIndex[hero.HeroName] = look;
         _ = TapDataStorage.Instance.UpdateSkinsIndex(new() { [hero.HeroName] = look });
     }
 

@@ -51,7 +51,7 @@ public sealed class HeroDetails()
         unlockHeroBtn.Clicked += () =>
         {
             var wanted = Offered;
-            PurchaseDialog.Ask(Scene, wanted, () =>
+            PurchaseDialog.Open(Scene, wanted, () =>
             {
                 ShowOffer();
                 if (Offered.Key == wanted.Key) stage.CelebratePurchase();  // the player may look at another one by now

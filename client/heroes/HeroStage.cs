@@ -22,9 +22,9 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
             // Scale the hero from the feet.
             figure.Position.Y += figure.Size.Y * (1 - figure.Pivot.Y);
             figure.Pivot.Y = 1;
-            figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
+            figure.ClipPlayer.Ended += () => figure.ClipPlayer.Play("idle", loops: true);
         }
-        else figure.Player.Puppet = puppet;
+        else figure.ClipPlayer.Puppet = puppet;
         Perform("show");
         float room = Height + above * Height / figure.Size.Y, fits = Math.Min(1, room / -puppet.GetBounds("show").Y);
         app.Tweens.Run(figure, .25f, t => figure.Scale = fits * (.9f + .1f * t), Ease.OutBack);
@@ -32,7 +32,7 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
 
     public void Perform(string sequence)
     {
-        if (!figure!.Player.Play(sequence, loops: false)) figure.Player.Play("idle", loops: true);
+        if (!figure!.ClipPlayer.Play(sequence, loops: false)) figure.ClipPlayer.Play("idle", loops: true);
     }
 
     /// <summary>Celebrates that the player now owns the hero or the skin.</summary>

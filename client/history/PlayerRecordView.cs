@@ -22,7 +22,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     string userId = "", wanted = "";
     int loads;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Opens the first page of the profile. Without it there are no tabs.</summary>
@@ -43,7 +43,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.OnTapAsync(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
-        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Player.hideRecord,
+        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => CurrentUser.hideRecord,
             static isOn => Store.SetUserCustomPermissions(isOn)));
     }
 
@@ -57,8 +57,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     protected override void OnShow()
     {
-        string player = wanted != "" ? wanted : Player.ObjectId;
-        hideRecordToggle.Visible = player == Player.ObjectId;
+        string player = wanted != "" ? wanted : CurrentUser.ObjectId;
+        hideRecordToggle.Visible = player == CurrentUser.ObjectId;
         if (player != userId) _ = Cloud.RunAndLogErrors(() => Load(player));
     }
 
@@ -73,7 +73,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         int load = ++loads;
         userId = player;
         Fill([]);
-        bool isHidden = player != Player.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions
+        bool isHidden = player != CurrentUser.ObjectId
+            && await Store.GetUserCustomPermissions(player) is { } permissions
             && permissions.hideRecord;
         var found = isHidden ? [] : await LoadingOverlay.Load(Node,
             () => Store.GetCompetitionRecord(player, MaxMatches, 0));
@@ -115,9 +116,9 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     async Task ShowDetail(Row record)
     {
         string player = userId;
-        var match = await LoadingOverlay.For(Node,
+        var match = await LoadingOverlay.ShowWhile(Node,
             Store.GetCompetitionInfo(record.As<MatchHistoryEntry>().competitionInfoId));
-        if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match)))
+        if (!IsDestroyed && IsOpen && (match == null || !GetClosed<FinishView>().Show(player, record, match)))
             ShowToast("暂无详细信息");
     }
 }

@@ -35,7 +35,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
         isReading = true;
         try
         {
-            var replay = await LoadingOverlay.For(Node, Task.Run(() => LocalReplay.Read(folder)));
+            var replay = await LoadingOverlay.ShowWhile(Node, Task.Run(() => LocalReplay.Read(folder)));
             if (!IsDestroyed && IsOpen) replay.Play(App);
         }
         catch (InvalidDataException error)

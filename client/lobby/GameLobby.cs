@@ -13,9 +13,9 @@ public sealed class GameLobby : IRoomListener
     /// <summary>Seconds.</summary>
     const float SaveInterval = 10;
 
-    static readonly PerPlayer<GameLobby> own = new(static () => new());
+    static readonly PerPlayer<GameLobby> instance = new(static () => new());
 
-    public static GameLobby Instance => own.Value;
+    public static GameLobby Instance => instance.Value;
 
     readonly Action step;
     bool hasRoomChanged, hasRecalled, showedResult;
@@ -49,8 +49,8 @@ public sealed class GameLobby : IRoomListener
         else ShowToast(term);
     }
 
-    static UserManager Player => UserManager.Instance;
-    static string Me => Player.ObjectId;
+    static UserManager CurrentUser => UserManager.Instance;
+    static string Me => CurrentUser.ObjectId;
 
     public LobbyState State { get; private set; } = new LobbyState.Home();
 
@@ -126,7 +126,7 @@ public sealed class GameLobby : IRoomListener
     public Task Close()
     {
         if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom(goesHome: true);
-        var farewell = UIMain.Client?.Close() ?? Task.CompletedTask;
+        var closing = UIMain.Client?.Close() ?? Task.CompletedTask;
         UIMain.Client = null;
         App?.Scheduler.Cancel(this);
         Outbox.Instance.Completed -= ShowFailure;
@@ -135,7 +135,7 @@ public sealed class GameLobby : IRoomListener
         Search = null;
         Navigator.Here = null;
         hasRecalled = false;
-        return farewell;
+        return closing;
     }
 
     void Step(float time)

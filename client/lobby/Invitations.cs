@@ -25,9 +25,9 @@ public sealed class Invitations(Node requestDot) : Component
     PopUpUIText? popUp;
 
     /// <summary>The account ID of the friend whose invitation the dialog shows.</summary>
-    string asked = "";
+    string shownFriend = "";
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     /// <summary>Whether the connection was broken for a moment. The server doesn't repeat what it sent then.</summary>
@@ -69,7 +69,7 @@ public sealed class Invitations(Node requestDot) : Component
     /// </summary>
     void HandleAllFriends()
     {
-        foreach (var friend in Player.friendInfos.ToArray()) HandlePresence(friend, friend.RichPresence);
+        foreach (var friend in CurrentUser.friendInfos.ToArray()) HandlePresence(friend, friend.RichPresence);
     }
 
     async Task InitFriendsInfo()
@@ -85,7 +85,7 @@ public sealed class Invitations(Node requestDot) : Component
     protected override void OnUpdate(float time)
     {
         requestDot.Visible = Friends.HasNewRequests;
-        if (popUp != null && (!popUp.IsShown || !waiting.Value.Exists(call => call.From.User.Id == asked)))
+        if (popUp != null && (!popUp.IsShown || !waiting.Value.Exists(call => call.From.User.Id == shownFriend)))
         {
             popUp.Node.Destroy();
             popUp = null;
@@ -93,7 +93,7 @@ public sealed class Invitations(Node requestDot) : Component
         else if (popUp == null && waiting.Value.Count > 0)
         {
             waiting.Value.RemoveAll(IsOver);
-            if (waiting.Value is [var (friend, _), ..]) Ask(friend);
+            if (waiting.Value is [var (friend, _), ..]) ShowQuestion(friend);
         }
     }
 
@@ -105,19 +105,19 @@ public sealed class Invitations(Node requestDot) : Component
         Friends.GetFriendInfo(call.From.User.Id) is not { Online: true } friend
             || !Invitation.Read(friend.RichPresence).Contains(call.Invitation);
 
-    void Ask(FriendRecord friend)
+    void ShowQuestion(FriendRecord friend)
     {
-        asked = friend.User.Id;
+        shownFriend = friend.User.Id;
         popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
         popUp.Node.Ids = ["invitation"];
         popUp.ShowPopUp("好友邀请", new("{0}邀请你组队", $"[{friend.User.Nickname}]"), "同意", "拒绝",
-            () => Accept(Take(friend)), () => Decline(Take(friend).From));
+            () => Accept(RemoveInvitation(friend)), () => Decline(RemoveInvitation(friend).From));
     }
 
     /// <summary>
     /// Removes and returns the friend's invitation. It may be newer than the one that the player has read.
     /// </summary>
-    static (FriendRecord From, Invitation Invitation) Take(FriendRecord friend)
+    static (FriendRecord From, Invitation Invitation) RemoveInvitation(FriendRecord friend)
     {
         int index = waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id);
         var call = waiting.Value[index];
@@ -140,17 +140,18 @@ public sealed class Invitations(Node requestDot) : Component
     void OnRichPresenceChanged(FriendRecord friend, Dictionary<string, string> presence)
     {
         if (IsDestroyed) return;
-        if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Player.ObjectId)
+        if (presence.GetValueOrDefault("opType") == "delete"
+            && presence.GetValueOrDefault("delete") == CurrentUser.ObjectId)
             _ = Cloud.RunAndLogErrors(() => Friends.DeleteFriend(friend.User.Id));
         else if (presence.GetValueOrDefault("opType") == Declined
-            && presence.GetValueOrDefault(Declined) == Player.ObjectId) HandleDecline(friend);
+            && presence.GetValueOrDefault(Declined) == CurrentUser.ObjectId) HandleDecline(friend);
         else HandlePresence(friend, presence);
     }
 
     void HandlePresence(FriendRecord friend, Dictionary<string, string>? presence)
     {
         foreach (var invitation in Invitation.Read(presence))
-            if (friend.Online && !IsDestroyed && invitation.Player == Player.ObjectId
+            if (friend.Online && !IsDestroyed && invitation.Player == CurrentUser.ObjectId
                 && handled.Value.Add((friend.User.Id, invitation)))
                 HandleInvitation(friend, invitation);
     }
@@ -160,7 +161,8 @@ public sealed class Invitations(Node requestDot) : Component
         var lobby = GameLobby.Instance;
         if (!lobby.Presence.IsFree) Decline(friend);
         // Both have invited each other, so they must agree on one of the rooms.
-        else if (lobby.Team.HasInvited(friend.User.Id) && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
+        else if (lobby.Team.HasInvited(friend.User.Id)
+            && string.CompareOrdinal(CurrentUser.ObjectId, friend.User.Id) < 0)
             lobby.ShowToastWithName("{0}也邀请了你，你的房间等着", friend.User.Nickname);
         else if (waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var again)
             waiting.Value[again] = (friend, invitation);
@@ -190,7 +192,7 @@ public sealed class Invitations(Node requestDot) : Component
         }
         DeclineAll();
         Panel.CloseAll(Scene);
-        if (Scene.Root.GetComponent<NoticeView>() is { } news) news.Popup.Visible = false;
+        if (Scene.Root.GetComponent<NoticeView>() is { } notice) notice.Popup.Visible = false;
         lobby.Follow(invitation.Room, mode);
     }
 }

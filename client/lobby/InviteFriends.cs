@@ -21,7 +21,7 @@ sealed class InviteFriends : Component
     Pages pages = null!;
     float updateStatusCd;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static MenuManager Lobby => MenuManager.Instance!;
 
     protected override void OnCreate()
@@ -35,7 +35,7 @@ sealed class InviteFriends : Component
         friendsParent.OnTap(i => ShowCard(friends[i], friendsParent.GetEntryCentre(i)), "avatarImg");
         recentlyParent.OnTap(i => ShowCard(met[i], recentlyParent.GetEntryCentre(i)), "avatarImg");
         recentlyParent.Bind = ShowMet;
-        recentlyParent.OnTap(i => Befriend(met[i].User.Id), "addFriendBtn");
+        recentlyParent.OnTap(i => RequestFriendship(met[i].User.Id), "addFriendBtn");
     }
 
     protected override void OnShow()
@@ -66,11 +66,11 @@ sealed class InviteFriends : Component
     public void Refresh()
     {
         friends.Clear();
-        friends.AddRange(Player.friendInfos);
+        friends.AddRange(CurrentUser.friendInfos);
         met.Clear();
-        met.AddRange(Player.recentlyInfos);
+        met.AddRange(CurrentUser.recentlyInfos);
         (friendsParent.Count, recentlyParent.Count) = (friends.Count, met.Count);
-        emptyFriends.Visible = pages.Shown == 0 ? Player.areFriendsKnown && friends.Count == 0 : met.Count == 0;
+        emptyFriends.Visible = pages.Shown == 0 ? CurrentUser.areFriendsKnown && friends.Count == 0 : met.Count == 0;
         if (emptyFriends.Visible)
             emptyFriends.Find<Widget>("line").Text =
                 MenuManager.Localization(pages.Shown == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
@@ -88,10 +88,11 @@ sealed class InviteFriends : Component
         var face = row.Find<Widget>("avatarImg");
         face.ShowAvatar(friend.User.Avatar);
         face.Alpha = friend.Online ? 1 : .5f;
-        int level = Player.RankOf(id);
+        int level = CurrentUser.RankOf(id);
         var status = row.Find<Widget>("statusTxt");
         row.Find<Widget>("rankIcon").ShowRank(level);
-        row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
+        row.Find<Widget>("rank").Text = level == 0 ? ""
+            : CurrentUser.GetQualifyingLevelName(level - 1, isHomePage: false);
         status.Text = here is { IsInactive: true } ? FriendStatus.Presence(false)
             : isCalled ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible =
@@ -107,11 +108,11 @@ sealed class InviteFriends : Component
         row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !befriended.Contains(user.Id);
     }
 
-    public void ShowCard(FriendRecord who, Vector2 place)
+    public void ShowCard(FriendRecord friend, Vector2 place)
     {
         if (Node.IsShown)
             Panel.GetOrCreate<PlayerDetails>(Scene)
-                .ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, level: null);
+                .ShowCard(friend.User.Id, friend.User.Avatar, friend.User.Nickname, place, level: null);
     }
 
     /// <summary>
@@ -120,7 +121,7 @@ sealed class InviteFriends : Component
     public void HandleEmptySeatTap()
     {
         pages.Show(0);
-        if (Player.friendInfos.Count == 0) Panel.GetOrCreate<FriendsView>(Scene).Open();
+        if (CurrentUser.friendInfos.Count == 0) Panel.GetOrCreate<FriendsView>(Scene).Open();
         else Lobby.MessagesUI?.AddMessage("从名单里邀请一位好友吧", "", MessageLevel.None);
     }
 
@@ -134,7 +135,7 @@ sealed class InviteFriends : Component
         Refresh();
     }
 
-    public void Befriend(string userId)
+    public void RequestFriendship(string userId)
     {
         befriended.Add(userId);
         TapFriendsAPI.Instance.AddFriend(userId, () => Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None));

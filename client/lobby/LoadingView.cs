@@ -14,7 +14,7 @@ public sealed class LoadingView() : Panel("loading", opens: static _ => { }, clo
         foreach (var still in runners.Children.Cast<Widget>().ToArray())
         {
             string cat = still.Look.Split('/', ':')[1];
-            PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + cat), "walk").Player.Rate = WalkingSpeed;
+            PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + cat), "walk").ClipPlayer.Rate = WalkingSpeed;
         }
     }
 

@@ -239,7 +239,7 @@ public abstract record LobbyState
     /// Returns the state after an event. Events that don't fit the current state, such as a second tap or a late
     /// response, change nothing.
     /// </summary>
-    public LobbyState GetNext(LobbyEvent happened, string me) => (this, happened) switch
+    public LobbyState GetNext(LobbyEvent happened, string accountId) => (this, happened) switch
     {
         (Home, PlaceChosen(var where)) => where,
         (List, PlaceChosen(CustomRoom room)) => room,
@@ -253,7 +253,7 @@ public abstract record LobbyState
         (Home or Team, CancelledTooLate(var search)) => search with { IsCalledOff = true },
 
         (Team { Ended: var old } team, PartySearchStarted(var party, var number)) when number > old || old == 0 =>
-            party.All.Contains(me) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
+            party.All.Contains(accountId) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
         (Team team, PartySearchStopped) => team with { Ended = 0 },
         (Search search, SearchRoomChanged) => search with { Number = search.Number + 1 },
 

@@ -34,7 +34,7 @@ public sealed class MainMenu : Scene
         foreach (var still in home.Find("heroes").Children.Cast<Widget>().ToArray())
         {
             var puppet = App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1]);
-            PuppetNode.Replace(still, puppet).Player.Play("idle", loops: true);
+            PuppetNode.Replace(still, puppet).ClipPlayer.Play("idle", loops: true);
         }
         foreach (var (widget, table) in panels) OpenOnTap(home.Find<Widget>(widget), table);
         home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
@@ -70,7 +70,7 @@ public sealed class MainMenu : Scene
         Root.Attach(new NoticeView { Popup = home.Find("notice") });
         home.Find("noticeText").Attach(new LinkOpener());
         home.Attach(new MenuBar(home));
-        home.Attach(new Player(home));
+        home.Attach(new PlayerSummary(home));
         home.Attach(new MenuLeaderboard(home));
         Rankings.GetOrCreate(this);
         Root.Attach(new RewardsAtHome(home));

@@ -23,7 +23,7 @@ public sealed class MatchEntry(GameLobby lobby)
     /// </summary>
     string left = "";
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>The player's data in the current match, or in the last one; null before the first.</summary>
     public PlayerRecords? Records { get; private set; }
@@ -45,7 +45,7 @@ public sealed class MatchEntry(GameLobby lobby)
         // If the server failed before anybody had entered the match, it begins now.
         bool wasIn = IsReturning &= room.Properties.Get(RoomProperties.StartTime) > 0;
         if (!wasIn) room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
-        Player.isCompletedNoviceGuidance = true;  // any match shows that the player knows where to start one
+        CurrentUser.isCompletedNoviceGuidance = true;  // any match shows that the player knows where to start one
         lobby.Search?.Report(room, "开始游戏", room.MaxPlayers);
         if (Sim.MatchMode.Of(match.Mode).Opponents == Sim.Opponents.Strangers)
             foreach (var _ in room.Players.Where(static player => !player.Properties.Has(PlayerProperties.Side)))
@@ -55,9 +55,9 @@ public sealed class MatchEntry(GameLobby lobby)
 
     public void StartPractice(LobbyState.Match match)
     {
-        Player.isCompletedNoviceGuidance = true;
+        CurrentUser.isCompletedNoviceGuidance = true;
         Publisher.ShowFloatingWindow(false);
-        Show(LocalMatch.StartPractice(match.Mode, Player.totalField, lobby.App!.Texts.Language));
+        Show(LocalMatch.StartPractice(match.Mode, CurrentUser.totalField, lobby.App!.Texts.Language));
     }
 
     void Show(Session session)
@@ -93,18 +93,18 @@ public sealed class MatchEntry(GameLobby lobby)
             Show(session);
             _ = Cloud.RunAndLogErrors(() => RememberPlayers(room));
         }
-        catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
+        catch (Exception exception) when (exception is CloudException or InvalidDataException)
         {
-            Log.Error("The match can't be entered: " + refusal.Message);
-            if (lobby.State == match) lobby.LeaveWithError(refusal switch
+            Log.Error("The match can't be entered: " + exception.Message);
+            if (lobby.State == match) lobby.LeaveWithError(exception switch
             {
                 CloudException { Code: CloudError.Outdated } when wasIn => "游戏更新了，这场对局还按旧版本进行",
                 CloudException { Code: CloudError.NotFound } when wasIn =>
-                    LobbyState.Match.GetEndMessage(refusal.Message),
-                { Message: EnterMatch.JoinedOtherMatchMessage } => LobbyState.Match.GetEndMessage(refusal.Message),
+                    LobbyState.Match.GetEndMessage(exception.Message),
+                { Message: EnterMatch.JoinedOtherMatchMessage } => LobbyState.Match.GetEndMessage(exception.Message),
                 CloudException { Code: CloudError.Outdated or CloudError.NoResponse or CloudError.RateLimited
-                    or CloudError.TryLater } why =>
-                    ErrorTexts.GetMessage(why.Code),
+                    or CloudError.TryLater } cloudException =>
+                    ErrorTexts.GetMessage(cloudException.Code),
                 _ => "匹配失败"
             });
         }
@@ -121,12 +121,12 @@ public sealed class MatchEntry(GameLobby lobby)
     {
         for (int more = MaxAttempts; ; more--)
             try { return await open(); }
-            catch (CloudException refusal)
-                when (refusal.Code is CloudError.NoResponse or CloudError.TryLater && more > 1
-                && lobby.State == match) { Cloud.Log(refusal); }
-            catch (CloudException refusal) when (refusal.Code == CloudError.AlreadyDone && lobby.State == match)
+            catch (CloudException exception)
+                when (exception.Code is CloudError.NoResponse or CloudError.TryLater && more > 1
+                && lobby.State == match) { Cloud.Log(exception); }
+            catch (CloudException exception) when (exception.Code == CloudError.AlreadyDone && lobby.State == match)
             {
-                if (await ConfirmLeaving(refusal.Message)) continue;
+                if (await ConfirmLeaving(exception.Message)) continue;
                 if (lobby.State == match) lobby.LeaveWithError("");
                 throw;
             }
@@ -150,7 +150,7 @@ public sealed class MatchEntry(GameLobby lobby)
     {
         if (match == "" || match == left) return true;
         var popUp = PopUpUI.GetOrCreate(lobby.App!.Scenes.All[^1]);
-        bool isConfirmed = await popUp.Ask("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消");
+        bool isConfirmed = await popUp.Confirm("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消");
         if (!isConfirmed) return false;
         left = match;
         return true;
@@ -161,9 +161,10 @@ public sealed class MatchEntry(GameLobby lobby)
         foreach (var met in room.Players.Where(static player => !player.IsLocal && player.UserId.Length > 0).ToArray())
         {
             if (await TapFriendsAPI.Instance.SearchUserById(met.UserId) is not { } player) continue;
-            if (Player.friendInfos.Concat(Player.recentlyInfos).Any(known => known.User.Id == player.User.Id)) continue;
-            if (Player.recentlyInfos.Count == MaxRecentPlayers) Player.recentlyInfos.RemoveAt(0);
-            Player.recentlyInfos.Add(player);
+            if (CurrentUser.friendInfos.Concat(CurrentUser.recentlyInfos).Any(known => known.User.Id == player.User.Id))
+                continue;
+            if (CurrentUser.recentlyInfos.Count == MaxRecentPlayers) CurrentUser.recentlyInfos.RemoveAt(0);
+            CurrentUser.recentlyInfos.Add(player);
         }
     }
 }

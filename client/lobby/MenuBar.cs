@@ -8,13 +8,13 @@ public sealed class MenuBar(Node home) : Component
     static readonly string[] buttons = ["rankings", "replays", "language", "news", "phrases", "help"];
 
     Node bar = null!;
-    Widget more = null!, news = null!;
+    Widget more = null!, newsButton = null!;
     float step, margin;
 
     protected override void OnCreate()
     {
         bar = home.Find("MenuBar");
-        (more, news) = (home.Find<Widget>("moreBtn"), bar.Find<Widget>("news"));
+        (more, newsButton) = (home.Find<Widget>("moreBtn"), bar.Find<Widget>("news"));
         step = bar.Find(buttons[1]).Position.X - bar.Find(buttons[0]).Position.X;
         margin = bar.Size.X - step * buttons.Length;
         more.Clicked += () =>
@@ -23,7 +23,7 @@ public sealed class MenuBar(Node home) : Component
             Fit();
         };
         bar.Find<Widget>("help").Clicked += OnClick;
-        news.Clicked += () => Scene.Root.GetComponent<NoticeView>()?.ShowNotice();
+        newsButton.Clicked += () => Scene.Root.GetComponent<NoticeView>()?.ShowNotice();
         var close = home.Find("notice").Find<Widget>("close");
         close.Clicked += () => Scene.Root.GetComponent<NoticeView>()?.ClosePopup();
         close.Attach(new KeyShortcut());
@@ -33,7 +33,7 @@ public sealed class MenuBar(Node home) : Component
 
     protected override void OnUpdate(float time)
     {
-        if (bar.Visible) KeyShortcut.Poll(more, over: news);
+        if (bar.Visible) KeyShortcut.Poll(more, over: newsButton);
     }
 
     /// <summary>Makes the bar as wide as its visible buttons.</summary>

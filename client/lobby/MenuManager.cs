@@ -22,7 +22,7 @@ public partial class MenuManager
     Task restoring = Task.CompletedTask;
     int startRequests;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>The player's room; null outside a room and while the client is offline.</summary>
@@ -99,7 +99,7 @@ public partial class MenuManager
         lobby.Recall();
         if (HasMissedMatch) lobby.ModeAccess.IsSuspended();
         HasMissedMatch = false;
-        if (Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
+        if (CurrentUser.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
 
     /// <summary>Disconnects the menu from the lobby, which outlives it.</summary>
@@ -133,18 +133,18 @@ public partial class MenuManager
     /// <summary>Raised when a suspended player tries to play, with the remaining seconds.</summary>
     public event Action<float>? Suspended;
 
-    public void PlayGame(int mode) => Go((MatchModeType)mode);
+    public void PlayGame(int mode) => StartMode((MatchModeType)mode);
 
     public void PlayQualifying() => PlayGame((int)MatchModeType.Qualifying);
-    public void LadderMatching() => Go(MatchModeType.LadderMatching);
-    [PartnerApi] public void AIMatchPlay() => Go(MatchModeType.AIMatching);
-    public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
+    public void LadderMatching() => StartMode(MatchModeType.LadderMatching);
+    [PartnerApi] public void AIMatchPlay() => StartMode(MatchModeType.AIMatching);
+    public void NoviceGuidance() => StartMode(MatchModeType.NoviceGuidance);
 
     /// <summary>
     /// Starts a mode when the server has confirmed that the player can search. Practice needs no confirmation. The tap
     /// is ignored if the player has opened another page in the meantime, and in galleries.
     /// </summary>
-    void Go(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
+    void StartMode(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
         int number = ++startRequests;
         var page = Panel.PageOf(Scene);
@@ -191,7 +191,7 @@ public partial class MenuManager
         int online = await LoadingOverlay.ForNonBlocking(Node, request);
         if (!isWanted()) return false;
         if (online > 0 && online < MatchMode.Of(mode).Seats && popUp != null)
-            return await popUp.Ask("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
+            return await popUp.Confirm("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
         ExplainLongSearch();
         return true;
     }
@@ -281,7 +281,7 @@ public partial class MenuManager
 
     /// <summary>The chat of the room, the newest line last.</summary>
     public IReadOnlyList<string> RoomTalk => lobby.Chat.Lines;
-    public void Say(string text) => lobby.Chat.Say(text);
+    public void SendChat(string text) => lobby.Chat.Send(text);
 
     /// <summary>
     /// Selects a hero on the hero selection screen, and locks the choice if the bool is true. Null while that screen

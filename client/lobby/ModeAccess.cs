@@ -5,15 +5,15 @@ namespace Velmora.Client.Lobby;
 /// <summary>Checks whether the player can play a mode, and returns the state in which it begins.</summary>
 public sealed class ModeAccess(GameLobby lobby)
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Raised when a suspended player tries to play, with the remaining seconds.</summary>
     public event Action<float>? Suspended;
 
     public bool IsSuspended()
     {
-        if (Player.SuspensionTime <= 0) return false;
-        Suspended?.Invoke(Player.SuspensionTime);
+        if (CurrentUser.SuspensionTime <= 0) return false;
+        Suspended?.Invoke(CurrentUser.SuspensionTime);
         return true;
     }
 
@@ -22,9 +22,9 @@ public sealed class ModeAccess(GameLobby lobby)
     {
         if (mode != MatchModeType.LadderMatching)
             return MatchMode.Of(mode).Opponents != Opponents.Strangers || !IsSuspended() && HasCredit(mode);
-        int missing = LadderRequirements.CountMissingHeroes(Player.unlockHero);
+        int missing = LadderRequirements.CountMissingHeroes(CurrentUser.unlockHero);
         if (missing > 0) lobby.ShowRawToast(string.Format(MenuManager.Localization("还需要解锁{0}个新英雄开启天梯赛"), missing));
-        else if (!LadderRequirements.CanPay(Player.Cash)) lobby.ShowToast("现金不足，无法进行天梯赛");
+        else if (!LadderRequirements.CanPay(CurrentUser.Cash)) lobby.ShowToast("现金不足，无法进行天梯赛");
         else return HasCredit(mode) && !IsSuspended();
         return false;
     }
@@ -36,7 +36,7 @@ public sealed class ModeAccess(GameLobby lobby)
     /// device doesn't know yet.
     /// </summary>
     public static string GetSearchObstacle(MatchModeType mode) =>
-        Player.SuspensionTime > 0 ? CannotSearchMessage : FindCreditProblem(mode) ?? CannotSearchMessage;
+        CurrentUser.SuspensionTime > 0 ? CannotSearchMessage : FindCreditProblem(mode) ?? CannotSearchMessage;
 
     /// <summary>
     /// Shows the player's suspension. It may be new, because their last match was called off after they had left it.
@@ -51,7 +51,8 @@ public sealed class ModeAccess(GameLobby lobby)
     /// Returns the message for players whose credit score is too low for this mode; null if it is high enough.
     /// </summary>
     public static string? FindCreditProblem(MatchModeType mode) =>
-        MatchMode.Of(mode) is var row && row.AcceptsCredit(Player.CreditScore) ? null : row.CreditRequirement!.Refusal;
+        MatchMode.Of(mode) is var row && row.AcceptsCredit(CurrentUser.CreditScore)
+            ? null : row.CreditRequirement!.Refusal;
 
     bool HasCredit(MatchModeType mode)
     {

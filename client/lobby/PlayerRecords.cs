@@ -15,14 +15,15 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
 {
     readonly Dictionary<int, RuntimePlayer> sent = [];
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Returns the player's last choice until the match has received it, then the match's record.</summary>
-    public RuntimePlayer? Of(int slot)
+    public RuntimePlayer? Find(int slot)
     {
-        var held = session.Verified.GetPlayerData(slot);
-        if (!session.IsSendingRecord || !sent.TryGetValue(slot, out var own)) return held;
-        return held == null ? own : own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime };
+        var known = session.Verified.GetPlayerData(slot);
+        if (!session.IsSendingRecord || !sent.TryGetValue(slot, out var sentRecord)) return known;
+        return known == null ? sentRecord : sentRecord with { IsBanPick = known.IsBanPick,
+            BanPickTime = known.BanPickTime };
     }
 
     /// <summary>
@@ -37,7 +38,8 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     public void Confirm()
     {
         foreach (int slot in session.LocalSlots)
-            if (Of(slot) is { IsConfirmStartGame: false } player) Send(slot, player with { IsConfirmStartGame = true });
+            if (Find(slot) is { IsConfirmStartGame: false } player)
+                Send(slot, player with { IsConfirmStartGame = true });
     }
 
     /// <param name="hero">-1 keeps the current hero</param>
@@ -46,7 +48,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     {
         foreach (int slot in session.LocalSlots)
         {
-            var player = Of(slot) ?? CreateRecord();
+            var player = Find(slot) ?? CreateRecord();
             int chosen = hero == -1 ? player.HeroIndex : hero;
             if (player.Lock && chosen != player.HeroIndex) return;
             Send(slot, WithHero(player, chosen, skin, isLock));
@@ -68,18 +70,19 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     void UpdateAll(Func<RuntimePlayer, RuntimePlayer> change)
     {
         foreach (int slot in session.LocalSlots)
-            if (Of(slot) is { } player) Send(slot, change(player));
+            if (Find(slot) is { } player) Send(slot, change(player));
     }
 
     RuntimePlayer CreateRecord() => new()
     {
-        Nickname = Player.UserName, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId,
-        TeamID = GameLobby.Instance.Side, AvatrUrl = Player.Avatar
+        Nickname = CurrentUser.UserName, UserId = CurrentUser.ObjectId.Length > 0
+            ? CurrentUser.ObjectId : LobbySystem.BotUserId,
+        TeamID = GameLobby.Instance.Side, AvatrUrl = CurrentUser.Avatar
     };
 
     RuntimePlayer WithHero(RuntimePlayer player, int index, int? skin, bool isLock)
     {
-        player = player with { AvatrUrl = Player.Avatar, Lock = isLock, IsConfirmStartGame = false };
+        player = player with { AvatrUrl = CurrentUser.Avatar, Lock = isLock, IsConfirmStartGame = false };
         if (index < 0 || index >= GameData.Heroes.Length) return player;
         var hero = GameData.Heroes[index];
         var chosen =
@@ -96,8 +99,9 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     RuntimePlayer WithHeirlooms(RuntimePlayer player, string hero)
     {
         List<AttributeInfo> totals = [];
-        if (Player.Gear.inheritPageInfos.Count > 0)
-            HeirloomSets.GetInheritPageInfo(Player.Gear.inheritPageInfos[GetHeirloomSet(hero)].ids, out totals);
+        if (CurrentUser.Heirlooms.inheritPageInfos.Count > 0)
+            HeirloomSets.GetInheritPageInfo(CurrentUser.Heirlooms.inheritPageInfos[GetHeirloomSet(hero)].ids,
+                out totals);
         return Heirlooms.ApplyTo(player, totals);
     }
 

@@ -26,14 +26,14 @@ public sealed class PresenceReporter(GameLobby lobby)
         LobbyState.Match when RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished => "结算中",
         // Friends' clients expect these words, although "排位" (ranked) stands for all modes except ranked. They show
         // both in the same way.
-        LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + Begun(match),
+        LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + GetStartTime(match),
         LobbyState.Search => "匹配中",
         _ when !IsFree => "忙碌",
         LobbyState.Team => "房间中",
         _ => null
     };
 
-    long Begun(LobbyState.Match match)
+    long GetStartTime(LobbyState.Match match)
     {
         if (playing.Match?.Where != match.Where) playing = (match, DateTimeUtil.GetSecondsTimestamp());
         return playing.Begun;
@@ -50,5 +50,5 @@ public sealed class PresenceReporter(GameLobby lobby)
     /// <summary>
     /// Makes <see cref="Update"/> send the status again, for example because another player has signed in.
     /// </summary>
-    public void Forget() => sent = Unknown;
+    public void Reset() => sent = Unknown;
 }

@@ -29,7 +29,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public int Players => (int)Frame.Config.PlayersCount;
 
     /// <summary>Whether the player can confirm or refuse now.</summary>
-    public bool CanConfirm => !IsConfirming && !HasConfirmed && Own != null;
+    public bool CanConfirm => !IsConfirming && !HasConfirmed && OwnRecord != null;
 
     /// <summary>Whether the player has answered, but the match hasn't received it yet.</summary>
     public bool IsConfirming => hasAnswered && !HasConfirmed;
@@ -48,7 +48,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     /// <summary>The seats of one team, then those of the other.</summary>
     public Seat[] Seats { get; } = new Seat[2 * TeamSize];
 
-    RuntimePlayer? Own => session.LocalSlots.Count == 0 ? null : Frame.GetPlayerData(session.LocalSlots[0]);
+    RuntimePlayer? OwnRecord => session.LocalSlots.Count == 0 ? null : Frame.GetPlayerData(session.LocalSlots[0]);
 
     public void Confirm()
     {
@@ -69,7 +69,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public bool Update()
     {
         bool isNew = Fill();
-        HasConfirmed |= Own is { IsConfirmStartGame: true };
+        HasConfirmed |= OwnRecord is { IsConfirmStartGame: true };
         if (IsOn && Left <= 0) Leave();
         return isNew;
     }
@@ -111,7 +111,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     void Leave()
     {
         IsOver = true;
-        HasCausedCancellation = Own == null || LobbySystem.HasCalledOff(Frame, session.LocalSlots[0]);
+        HasCausedCancellation = OwnRecord == null || LobbySystem.HasCalledOff(Frame, session.LocalSlots[0]);
         if (!HasCausedCancellation)
         {
             string[] late = [.. lobby.Team.Party?.All.Where(id => SlotOf(id) is var slot

@@ -27,10 +27,10 @@ sealed class RoomChatView : Component
         field = new(Node.Find<Widget>("chatInputField"));
         field.Submitted += _ =>
         {
-            field.SendText(Lobby.Say);
+            field.SendText(Lobby.SendChat);
             App.Stage.SetFocus(field);                          // for the next message
         };
-        field.Node.Find<Widget>("send").Clicked += () => field.SendText(Lobby.Say);
+        field.Node.Find<Widget>("send").Clicked += () => field.SendText(Lobby.SendChat);
         Lobby.Changed += Refresh;
         Refresh();
     }

@@ -21,9 +21,9 @@ public sealed class RoomListView() : Panel("rooms")
         lobby = MenuManager.Instance!;
         privateRoomView = AddWindow("privateRoomView", new KeyDialog("inputField"));
         joinPrivateRoomView = AddWindow("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
-        privateRoomView.On("onCreatePrivateRoom", OnCreatePrivateRoom);
-        privateRoomView.On("onJoinPrivateRoom", OnJoinPrivateRoom);
-        joinPrivateRoomView.On("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试", locked));
+        privateRoomView.Bind("onCreatePrivateRoom", OnCreatePrivateRoom);
+        privateRoomView.Bind("onJoinPrivateRoom", OnJoinPrivateRoom);
+        joinPrivateRoomView.Bind("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试", locked));
         privateRoom.Clicked += privateRoomView.Open;
         quickJoin.Clicked += () => { if (lobby.IsInLobby) lobby.OnQuicklyJoinRoomClick(); };
         createRoom.Clicked += () => { if (lobby.IsInLobby) lobby.OnCreateRoomClick(); };
@@ -122,7 +122,7 @@ public sealed class KeyDialog(string input) : Panel("")
     protected override void OnShow() => field.Set("");
 
     /// <param name="use">handles the key when the button is pressed; returns an error message, or null</param>
-    public void On(string button, Func<string, string?> use) => Widgets.Find<Widget>(button).Clicked += () =>
+    public void Bind(string button, Func<string, string?> use) => Widgets.Find<Widget>(button).Clicked += () =>
     {
         // The dialog stays open until the player is in the room, so that they can try another key.
         if ((RoomListEntry.IsKey(field.Text) ? use(field.Text) : "请输入六位数字密钥") is { } refusal) ShowToast(refusal);

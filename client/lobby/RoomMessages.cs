@@ -66,21 +66,21 @@ public sealed class RoomMessages(GameLobby lobby)
     }
 
     /// <summary>Sends a chat message to all players in the room.</summary>
-    public void Say(string text)
+    public void Send(string text)
     {
         unsent.Add(text);
-        Say(PlayerProperties.ChatText, text);
+        Send(PlayerProperties.ChatText, text);
         lobby.NotifyChanged();
     }
 
-    public static void Say(PropertyKey<string> key, string text) =>
+    public static void Send(PropertyKey<string> key, string text) =>
         UIMain.Client?.LocalPlayer.SetProperties(new() { { key, text } });
 
     /// <summary>Sends the unconfirmed messages again. Called when the player has entered the room.</summary>
     public void Resume(Online.Room room)
     {
         Read(room);
-        foreach (string text in unsent) Say(PlayerProperties.ChatText, text);
+        foreach (string text in unsent) Send(PlayerProperties.ChatText, text);
     }
 
     /// <summary>

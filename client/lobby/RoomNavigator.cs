@@ -64,7 +64,8 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
                 Client!.LeaveRoom(goesHome: state() is not LobbyState.Search);
                 break;
             case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
-            case RoomClientState.Master or RoomClientState.InLobby when wait <= 0 && !IsListing: Seek(Client!); break;
+            case RoomClientState.Master or RoomClientState.InLobby
+                when wait <= 0 && !IsListing: GoToRoom(Client!); break;
             case RoomClientState.Disconnected when wait <= 0 && !isAtHome: Connect(); break;
         }
     }
@@ -89,7 +90,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     public void OnConnected() => wait = 0;
 
     /// <summary>If the player has a place in a room, returns there first, even if only to leave it properly.</summary>
-    void Seek(RoomClient client)
+    void GoToRoom(RoomClient client)
     {
         wait = RetryDelay;
         if (Here is { } place)

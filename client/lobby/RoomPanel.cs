@@ -48,9 +48,9 @@ public sealed class RoomPanel() : Panel("room")
         float top = node.Children[1].Position.Y, step = node.Children[2].Position.Y - top;
         var position = node.Children[1].Position;
         foreach (var sample in node.Children.Skip(1).ToArray()) sample.Destroy();
-        return [.. Enumerable.Range(0, Bench).Select(i => new Place((Widget)Put("seat", i), Put("free", i)))];
+        return [.. Enumerable.Range(0, Bench).Select(i => new Place((Widget)AddPart("seat", i), AddPart("free", i)))];
 
-        Node Put(string part, int i)
+        Node AddPart(string part, int i)
         {
             var made = node.Add(App.Screens.Part("room", part));
             made.Position = position with { Y = top + i * step };

@@ -21,14 +21,14 @@ public sealed class RoomView()
         Widgets.Attach(new RoomChatView());
         search.Attach(new SearchIndicator());
         players = [.. Enumerable.Range(0, 3)
-            .Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend, friends.ShowCard,
+            .Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.RequestFriendship, friends.ShowCard,
                 friends.HandleEmptySeatTap))];
         startMatchingBnt.Clicked += () => lobby.Team?.OnStartMatching();
         lobby.Changed += Refresh;
         Refresh();
     }
 
-    protected override void OnShow() => NoviceGuidanceView.TellOf(1);
+    protected override void OnShow() => NoviceGuidanceView.ExplainPage(1);
 
     protected override void OnDestroy() => lobby.Changed -= Refresh;
 

@@ -16,7 +16,7 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
 
     readonly int expected = Random.Shared.Next(5, 8);
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     public float Waited { get; private set; } = waited;
 
@@ -28,7 +28,7 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
 
     public static void OnJoined(GameLobby lobby, Online.Room room)
     {
-        UIMain.Client!.LocalPlayer.SetProperties(new() { { PlayerProperties.LadderScore, Player.LadderScore } });
+        UIMain.Client!.LocalPlayer.SetProperties(new() { { PlayerProperties.LadderScore, CurrentUser.LadderScore } });
         if (room.Properties.Get(RoomProperties.IsLowPriority) && !lobby.Navigator.HasReturned)
             lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
     }
@@ -36,10 +36,10 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
     public void OnRoomChanged(Online.Room room)
     {
         var properties = room.Properties;
-        int side = properties.Get(RoomProperties.GetSideKey(Player.ObjectId));
+        int side = properties.Get(RoomProperties.GetSideKey(CurrentUser.ObjectId));
         string? leaver = search.Party is { IsTeam: true } friends
             ? properties.Get(RoomProperties.SearchLeavers).FirstOrDefault(friends.All.Contains) : null;
-        if (properties.Get(RoomProperties.RedirectedPlayers).Contains(Player.ObjectId))
+        if (properties.Get(RoomProperties.RedirectedPlayers).Contains(CurrentUser.ObjectId))
             lobby.Handle(new SearchRoomChanged());
         // Without a side, the match started for others, after a friend had cancelled.
         else if (properties.Get(RoomProperties.HasStarted) && (side >= 0 || leaver == null))
@@ -90,12 +90,12 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
     /// <param name="players">the number of players in the cancelled search, or in the match that starts</param>
     public void Report(Online.Room room, string how, int players)
     {
-        if (search.Mode != MatchModeType.Matching || Player.ObjectId == "") return;
+        if (search.Mode != MatchModeType.Matching || CurrentUser.ObjectId == "") return;
         Analytics.Track("#match_data", new()
         {
             ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(RoomProperties.ExperienceLevel),
             ["#match_waitingTime"] = Waited, ["#match_playerCount"] = players,
-            ["#match_ownLevel"] = Player.matchData.EffectiveLevel, ["#match_ownSessions"] = Player.totalField
+            ["#match_ownLevel"] = CurrentUser.matchData.EffectiveLevel, ["#match_ownSessions"] = CurrentUser.totalField
         });
     }
 }

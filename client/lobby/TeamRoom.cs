@@ -12,7 +12,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Seconds after which a friend can be invited again, and after which an invitation expires.</summary>
     const float ReinviteDelay = 5, InvitationTimeout = 30;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Whether the team searches for a match or plays one.</summary>
     public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
@@ -72,7 +72,7 @@ public sealed class TeamRoom(GameLobby lobby)
         (previousRoom, this.late) = (room, late);
         missed.Clear();
         previousMatchAllPlayerInfos.Clear();
-        previousMatchAllPlayerInfos.AddRange(friends.Where(id => id != Player.ObjectId && !late.Contains(id)));
+        previousMatchAllPlayerInfos.AddRange(friends.Where(id => id != CurrentUser.ObjectId && !late.Contains(id)));
     }
 
     /// <summary>
@@ -93,10 +93,12 @@ public sealed class TeamRoom(GameLobby lobby)
         UIMain.Client!.LocalPlayer.SetProperties(new()
         {
             { PlayerProperties.SuspendedUntil,
-                Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L },
-            { PlayerProperties.Credit, Player.CreditScore },
-            { PlayerProperties.AvatarUrl, Player.Avatar }, { PlayerProperties.MatchesPlayed, Player.totalField },
-            { PlayerProperties.Rank, Player.qualifyingLevel }
+                CurrentUser.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)CurrentUser.SuspensionTime
+                    : 0L },
+            { PlayerProperties.Credit, CurrentUser.CreditScore },
+            { PlayerProperties.AvatarUrl, CurrentUser.Avatar },
+            { PlayerProperties.MatchesPlayed, CurrentUser.totalField },
+            { PlayerProperties.Rank, CurrentUser.qualifyingLevel }
         });
         // The connection may have failed before the room received these invitations.
         if (invitations.Count > 0) room.SetProperties(new() { { RoomProperties.Invited, [.. invitations.Keys] } });
@@ -106,11 +108,11 @@ public sealed class TeamRoom(GameLobby lobby)
     public void OnRoomChanged(Online.Room room, LobbyState.Team state)
     {
         var properties = room.Properties;
-        string me = Player.ObjectId;
+        string accountId = CurrentUser.ObjectId;
         string[] sentOut = properties.Get(RoomProperties.KickedPlayers);
-        if (sentOut.Contains(me))
+        if (sentOut.Contains(accountId))
         {
-            room.SetProperties(new() { { RoomProperties.KickedPlayers, [.. sentOut.Where(id => id != me)] } });
+            room.SetProperties(new() { { RoomProperties.KickedPlayers, [.. sentOut.Where(id => id != accountId)] } });
             lobby.Handle(new Rejected("由于您游戏未准备，已被踢出该房间"));
         }
         else if (properties.Get(RoomProperties.HasStarted)) lobby.Handle(new Rejected("该房间已开始游戏"));
@@ -123,19 +125,19 @@ public sealed class TeamRoom(GameLobby lobby)
             var party = new Party(room.Name, properties.Get(RoomProperties.SearchingPlayers),
                 properties.Get(RoomProperties.SearchLeader));
             lobby.Handle(new PartySearchStarted(party, properties.Get(RoomProperties.SearchNumber)));
-            if (party.Leader != me && lobby.State is LobbyState.Search)
+            if (party.Leader != accountId && lobby.State is LobbyState.Search)
                 lobby.ShowToastWithName("{0}开始匹配了", NameOf(party.Leader));
         }
         else
         {
-            var news = new Properties();
+            var changes = new Properties();
             if (properties.Get(RoomProperties.IsSearching))
-                news = new() { { RoomProperties.IsSearching, false },
+                changes = new() { { RoomProperties.IsSearching, false },
                     { RoomProperties.SearchNumber, properties.Get(RoomProperties.SearchNumber) } };
             else if (state.Ended > 0) lobby.Handle(new PartySearchStopped());
-            if (late.Length > 0) news.Add(RoomProperties.KickedPlayers, late);
+            if (late.Length > 0) changes.Add(RoomProperties.KickedPlayers, late);
             late = [];
-            if (news.Count > 0) room.SetProperties(news);
+            if (changes.Count > 0) room.SetProperties(changes);
             SetPlayerInfos(room);
         }
     }
@@ -170,7 +172,7 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         if (TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name) return name;
         if (Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat) return seat.Name;
-        return Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname
+        return CurrentUser.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname
             ?? MenuManager.Localization("好友1");
     }
 
@@ -214,7 +216,7 @@ public sealed class TeamRoom(GameLobby lobby)
 
     /// <summary>Returns the profile of any player; null if it can't be loaded.</summary>
     public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
-        TapFriendsAPI.Instance.GetFriendInfo(userId) ?? Player.recentlyInfos.Find(met => met.User.Id == userId)
+        TapFriendsAPI.Instance.GetFriendInfo(userId) ?? CurrentUser.recentlyInfos.Find(met => met.User.Id == userId)
             ?? await Cloud.OrDefault(() => TapFriendsAPI.Instance.SearchUserById(userId));
 
     // ---- search
@@ -240,7 +242,7 @@ public sealed class TeamRoom(GameLobby lobby)
                 reason = "credit";
             if (reason == null) continue;
             isAny = true;
-            RoomMessages.Say(PlayerProperties.SearchObstacle, $"{member.UserId}/{reason}");
+            RoomMessages.Send(PlayerProperties.SearchObstacle, $"{member.UserId}/{reason}");
         }
         return isAny;
     }
@@ -256,7 +258,8 @@ public sealed class TeamRoom(GameLobby lobby)
 
         void Show(string term, string player, string detail)
         {
-            string name = Screen.Text.RichText.Escape(player == Player.ObjectId ? Player.UserName : NameOf(player));
+            string name = Screen.Text.RichText.Escape(player == CurrentUser.ObjectId
+                ? CurrentUser.UserName : NameOf(player));
             lobby.ShowRawToast(string.Format(MenuManager.Localization(term), $"[{name}]", detail));
         }
     }
@@ -294,7 +297,7 @@ public sealed class TeamRoom(GameLobby lobby)
         return true;
     }
 
-    string PresenceText => Invitation.Join(invitations.Values.Select(static call => call.Invitation));
+    string PresenceText => Invitation.Join(invitations.Values.Select(static invitation => invitation.Invitation));
 
     void SendInvitations() => _ = invitations.Count == 0
         ? TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key)
@@ -302,16 +305,16 @@ public sealed class TeamRoom(GameLobby lobby)
 
     public bool HasInvited(string friend) => invitations.ContainsKey(friend);
     public bool HasJustInvited(string friend) =>
-        invitations.TryGetValue(friend, out var call) && lobby.App!.Time < call.When + ReinviteDelay;
+        invitations.TryGetValue(friend, out var invitation) && lobby.App!.Time < invitation.When + ReinviteDelay;
 
     /// <summary>Ends invitations that were accepted or have expired. Called for each rendered frame.</summary>
     public void Step()
     {
         for (int i = invitations.Count - 1; i >= 0; i--)
         {
-            var (id, call) = invitations.GetAt(i);
+            var (id, invitation) = invitations.GetAt(i);
             bool isHere = lobby.Navigator.Room?.FindPlayer(id) != null;
-            if (!isHere && lobby.App!.Time < call.When + InvitationTimeout) continue;
+            if (!isHere && lobby.App!.Time < invitation.When + InvitationTimeout) continue;
             CancelInvitation(id);
             if (!isHere) lobby.ShowToastWithName("{0}没有回应邀请", NameOf(id));
         }

@@ -11,13 +11,13 @@ sealed class TutorialStarter : Component
 {
     const float Greeting = 1.5f, MaxWait = 10, QuietTime = .5f;
 
-    static readonly PerGame<bool> own = new();
+    static readonly PerGame<bool> current = new();
 
     /// <summary>
     /// Whether the tutorial may start by itself. It does so once per run, so players who leave
     /// it aren't sent back at once, and never in scripted runs.
     /// </summary>
-    public static bool IsOffered { get => own.Value; set => own.Value = value; }
+    public static bool IsOffered { get => current.Value; set => current.Value = value; }
 
     /// <summary>Whether the tutorial match is about to start. The player can't go anywhere else then.</summary>
     public bool IsComing { get; private set; }

@@ -21,7 +21,7 @@ sealed class Consent(Node popUpPrivacy, Action agreed) : Component
         page.Clicked += () => App.OpenWebPage(Cloud.Edition.PrivacyPage);
     }
 
-    public void Ask() => popUpPrivacy.Visible = true;
+    public void Show() => popUpPrivacy.Visible = true;
 
     void PrivacyConfirm()
     {

@@ -21,7 +21,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     int signInCount;
 
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     static readonly PerGame<TaskCompletionSource<bool>> playerLoaded = new(CreateSignedOut);
 
@@ -68,15 +68,15 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// </summary>
     public void OnSignedIn()
     {
-        Engine.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
-        if (PlayTime.IsNeeded) PlayTime.Kit.Startup(Player.ObjectId);
+        Engine.Log.Message($"登录成功:{CurrentUser.UserName} {CurrentUser.ObjectId}");
+        if (PlayTime.IsNeeded) PlayTime.Kit.Startup(CurrentUser.ObjectId);
         else _ = LoadPlayer();
     }
 
     /// <summary>Loads the records of a player who has signed in and may play.</summary>
     public Task<bool> LoadPlayer() => Enter(static () => Task.CompletedTask);
 
-    public Task<bool> TryAgain() => Player.ObjectId.Length > 0 ? LoadPlayer() : Start();
+    public Task<bool> TryAgain() => CurrentUser.ObjectId.Length > 0 ? LoadPlayer() : Start();
 
     /// <summary>Signs the player out on any screen, and shows the login screen.</summary>
     public async Task Logout(App app, bool isThirdPartyExit = false)
@@ -95,9 +95,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         if (!isThirdPartyExit) Publisher.Logout();
         // Only screens that are about to close still wait for the old records.
         playerLoaded.Value = CreateSignedOut();
-        var farewell = GameLobby.Instance.Close();
+        var closing = GameLobby.Instance.Close();
         GameInstance.Current.ChangePlayer();
-        await device.SignOut(farewell);
+        await device.SignOut(closing);
         HasFailed = false;
     }
 
@@ -117,9 +117,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         {
             await Cloud.Connection.GetAddress();                      // the client's own server may still be starting
             try { await signIn(); }
-            catch (CloudException refusal)
+            catch (CloudException exception)
             {
-                Refusal = refusal.Code;
+                Refusal = exception.Code;
                 throw;
             }
             PendingPurchase.Begin(preferences);
@@ -127,7 +127,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             if (number != signInCount) return;
             // Not before the server's time is known, or changes may look too old.
             _ = GameLobby.Instance.SendPendingChanges();
-            Analytics.SetPlayer(Player.ObjectId, Player.UserName);
+            Analytics.SetPlayer(CurrentUser.ObjectId, CurrentUser.UserName);
             isThere = true;
             await TapCloud.Instance.CollectPaid();
             PaymentChannel.Init(preferences);
@@ -142,16 +142,16 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>Applies the edition's settings. Outside China the players choose the region themselves.</summary>
     public void ApplyEdition()
     {
-        Enum.TryParse(Cloud.Edition.Channel, out Player.appChannel);
-        Enum.TryParse(Cloud.Edition.Payment, out Player.iapMode);
-        if (Cloud.Edition.IsRegionCN) Player.FixedRegion = "cn";
-        else Player.FixedRegion = ServerView.IsNeeded ? preferences.GetText(ServerView.Chosen) : "";
+        Enum.TryParse(Cloud.Edition.Channel, out CurrentUser.appChannel);
+        Enum.TryParse(Cloud.Edition.Payment, out CurrentUser.iapMode);
+        if (Cloud.Edition.IsRegionCN) CurrentUser.FixedRegion = "cn";
+        else CurrentUser.FixedRegion = ServerView.IsNeeded ? preferences.GetText(ServerView.Chosen) : "";
     }
 
     /// <summary>Signs in, with several attempts in case the server is just starting or the connection is bad.</summary>
     Task SignInPatiently() =>
         Retry.Run(() => device.WithDeviceAccount(), Attempts, TimeSpan.Zero,
-            static refusal => refusal is CloudException { Code: CloudError.NoResponse });
+            static exception => exception is CloudException { Code: CloudError.NoResponse });
 
     /// <summary>Shows friends that the player is online.</summary>
     static async Task EnterMainMenu()
@@ -161,7 +161,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         await friends.InitFriendInfos();
         await friends.ClearAllRichPresence();
         await friends.SetRichPresence("appVersion", MenuManager.matchVersion);
-        GameLobby.Instance.Presence.Forget();
+        GameLobby.Instance.Presence.Reset();
         GameLobby.Instance.Presence.Update();
     }
 }

@@ -31,7 +31,7 @@ public sealed class LoginScene : Scene
         foreach (var still in screen.Find("cats").Children.Cast<Widget>().ToArray())
         {
             var puppet = App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1]);
-            PuppetNode.Replace(still, puppet).Player.Play("idle", loops: true);
+            PuppetNode.Replace(still, puppet).ClipPlayer.Play("idle", loops: true);
         }
         (startButton, logoutButton) = (screen.Find<Widget>("startButton"), screen.Find<Widget>("logoutButton"));
         startButton.Clicked += EnterMainMenu;
@@ -72,7 +72,7 @@ public sealed class LoginScene : Scene
         // If players can't choose how to sign in, the account of this device signs in by itself, unless the player has
         // signed out.
         if (Login.HasPlayer) isOpen = true;
-        else if (consent.IsNeeded) consent.Ask();
+        else if (consent.IsNeeded) consent.Show();
         else await LoginProcess();
     }
 
@@ -118,6 +118,6 @@ public sealed class LoginScene : Scene
     void OnLogoutButtonClick()
     {
         PopUpUI.GetOrCreate(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消",
-            () => _ = PressHandler.Run(App, () => LoadingOverlay.For(Root, Login.SignOut())));
+            () => _ = PressHandler.Run(App, () => LoadingOverlay.ShowWhile(Root, Login.SignOut())));
     }
 }

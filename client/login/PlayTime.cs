@@ -14,10 +14,10 @@ public static class PlayTime
 
     static readonly PerGame<App?> app = new();
 
-    static readonly PerGame<IPlayTimeKit> own = new(static () => new NoPlayTimeKit());
+    static readonly PerGame<IPlayTimeKit> current = new(static () => new NoPlayTimeKit());
 
     /// <summary>The store's service. Builds for a store set their own.</summary>
-    public static IPlayTimeKit Kit { get => own.Value; set => own.Value = value; }
+    public static IPlayTimeKit Kit { get => current.Value; set => current.Value = value; }
 
     /// <summary>Whether the store's service must be asked. Builds for testers never ask.</summary>
     public static bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false };

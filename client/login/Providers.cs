@@ -23,7 +23,7 @@ static class Providers
 
     /// <summary>Returns a stand-in for the provider, which only asks for a name.</summary>
     static Provider OnTrial(string provider) =>
-        (scene, signIn) => NewNameView.GetOrCreate(scene).Ask(provider, "", async typed =>
+        (scene, signIn) => NewNameView.GetOrCreate(scene).Open(provider, "", async typed =>
     {
         if (PlayerName.Truncate(typed) is not { Length: > 0 } name) return false;
         await signIn(new(name, "", name));

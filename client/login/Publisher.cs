@@ -18,20 +18,20 @@ public static class Publisher
 
     static readonly PerGame<bool> isLogged = new();
 
-    static readonly PerGame<Action<string, string[]>?> own = new();
+    static readonly PerGame<Action<string, string[]>?> current = new();
 
     /// <summary>
     /// Calls a method of the program. Builds for a publisher set it. The program's responses go to
     /// <see cref="HandleMessage"/>.
     /// </summary>
-    public static Action<string, string[]>? Bridge { get => own.Value; set => own.Value = value; }
+    public static Action<string, string[]>? Bridge { get => current.Value; set => current.Value = value; }
 
     static bool IsVesk => Cloud.Edition.Channel == "vesk";
     static bool IsOru => Cloud.Edition.Channel == "oru";
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <param name="complaint">the beginning of the log entry if the call fails; null for no entry</param>
-    static bool Call(string method, string? complaint = null, params string[] values)
+    static bool TryCall(string method, string? complaint = null, params string[] values)
     {
         try
         {
@@ -48,7 +48,7 @@ public static class Publisher
     public static void Init()
     {
         isLogged.Value = false;
-        if (IsVesk) Call("InitSdkVesk", "---:init VeskPlayer Sdk err：");
+        if (IsVesk) TryCall("InitSdkVesk", "---:init VeskPlayer Sdk err：");
     }
 
     /// <summary>Asks the program to sign a player in.</summary>
@@ -57,9 +57,9 @@ public static class Publisher
         if (IsVesk)
         {
             isLogged.Value = true;
-            Call("LoginVesk", "---:Login VeskPlayer Sdk err：");
+            TryCall("LoginVesk", "---:Login VeskPlayer Sdk err：");
         }
-        else if (Call("LoginOru", "---:Login talvent Sdk err：")) isLogged.Value = true;
+        else if (TryCall("LoginOru", "---:Login talvent Sdk err：")) isLogged.Value = true;
     }
 
     public static void EnterMainMenu()
@@ -70,25 +70,25 @@ public static class Publisher
 
     public static void Logout()
     {
-        if (IsVesk) Call("LogoutVesk");
+        if (IsVesk) TryCall("LogoutVesk");
         if (!IsOru) return;
-        Call("LogoutOru");
+        TryCall("LogoutOru");
         SyncPlayerInfoOru(PlayerEvent.SignedOut);
     }
 
     /// <summary>Shows the program's window in the menu, and hides it during a match.</summary>
     public static void ShowFloatingWindow(bool isShown)
     {
-        if (IsVesk) Call(isShown ? "ShowFloatingWindow" : "HideFloatingWindow");
-        if (IsOru) Call(isShown ? "ShowFloatView" : "HideFloatView");
+        if (IsVesk) TryCall(isShown ? "ShowFloatingWindow" : "HideFloatingWindow");
+        if (IsOru) TryCall(isShown ? "ShowFloatView" : "HideFloatView");
     }
 
     public static void SyncPlayerInfoOru(PlayerEvent type)
     {
         if (!IsOru) return;
         string number = ((int)type).ToString(CultureInfo.InvariantCulture);
-        Log.Message($"SyncPlayerInfoOru:{Player.UserName}---:{Player.ObjectId}---:{number}");
-        Call("SyncPlayerInfoOru", null, Player.UserName, Player.ObjectId, number);
+        Log.Message($"SyncPlayerInfoOru:{CurrentUser.UserName}---:{CurrentUser.ObjectId}---:{number}");
+        TryCall("SyncPlayerInfoOru", null, CurrentUser.UserName, CurrentUser.ObjectId, number);
     }
 
     /// <summary>Handles a call from the program.</summary>
@@ -110,15 +110,15 @@ public static class Publisher
                     await Enter("talvent", player with { headPortraitUrl = avatar });
                 break;
             default:
-                if (PaymentChannel.Current is PublisherIAP shop) await shop.Hear(method, text);
+                if (PaymentChannel.Current is PublisherIAP shop) await shop.HandleMessage(method, text);
                 break;
         }
     });
 
     /// <summary>Simulates the program's response in editions with stand-ins.</summary>
-    internal static Task SimulateSignIn(App app, string platform, ProviderAccount who) =>
+    internal static Task SimulateSignIn(App app, string platform, ProviderAccount account) =>
         HandleMessage(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess",
-            JsonSerializer.Serialize(new PlayerInfo(who.Id, who.Token, who.Name, who.Face)));
+            JsonSerializer.Serialize(new PlayerInfo(account.Id, account.Token, account.Name, account.Face)));
 
     static PlayerInfo Read(string text) =>
         JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the publisher has sent no player");

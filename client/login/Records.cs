@@ -17,27 +17,27 @@ public sealed partial class LoginManager
     /// </summary>
     async Task ReadRecords()
     {
-        var user = Player.CurrentUser;
+        var user = CurrentUser.CurrentUser;
         bool isLoaded = await Store.LoadAll()
-            || await Retry.RunUntilSuccess(Store.LoadAll, () => ReferenceEquals(user, Player.CurrentUser));
+            || await Retry.RunUntilSuccess(Store.LoadAll, () => ReferenceEquals(user, CurrentUser.CurrentUser));
         if (!isLoaded) throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
-        var account = Player.Account;
-        Player.UserName = account.userName;
-        if (preferences.GetText(Taught) == Player.ObjectId && !account.isCompletedNoviceGuidance)
+        var account = CurrentUser.Account;
+        CurrentUser.UserName = account.userName;
+        if (preferences.GetText(Taught) == CurrentUser.ObjectId && !account.isCompletedNoviceGuidance)
             _ = Store.Execute(new CompleteTutorial());
         bool isTaught = preferences.Has(GuidanceDone) || account.isCompletedNoviceGuidance;
-        Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = isTaught;
+        CurrentUser.isCompletedNoviceGuidanceGame = CurrentUser.isCompletedNoviceGuidance = isTaught;
         await Cloud.RunAndLogErrors(ShowFace);
     }
 
     /// <summary>Gives players without an avatar one of the cats.</summary>
     static async Task ShowFace()
     {
-        if (Player.Avatar.Length == 0)
+        if (CurrentUser.Avatar.Length == 0)
         {
-            Player.Avatar = RandomAvatarData.GetRandomAvatar();
-            await Cloud.Connection.Request(new SetAvatar(Player.Avatar));
+            CurrentUser.Avatar = RandomAvatarData.GetRandomAvatar();
+            await Cloud.Connection.Request(new SetAvatar(CurrentUser.Avatar));
         }
-        if (Player.Account.userAvatar != Player.Avatar) await Store.SaveAvatar();
+        if (CurrentUser.Account.userAvatar != CurrentUser.Avatar) await Store.SaveAvatar();
     }
 }

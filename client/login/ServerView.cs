@@ -20,7 +20,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     RoomClient? search;
     float waited;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     public static bool IsNeeded => Cloud.Edition is { IsRegionCN: false, Rooms.HasRegions: true };
 
@@ -44,7 +44,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
             Button(i).Clicked += () => OnServerButtonClicked(region);
         }
         Show();
-        if (Player.FixedRegion.Length == 0) ConnectToFetchBestRegion();
+        if (CurrentUser.FixedRegion.Length == 0) ConnectToFetchBestRegion();
     }
 
     protected override void OnDestroy() => search?.Close();
@@ -53,7 +53,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     {
         search?.DispatchEvents();
         regionServer.Visible = IsWaitedFor;
-        bool isBlocked = IsWaitedFor && search != null && Player.FixedRegion.Length == 0 && waited < MaxWait;
+        bool isBlocked = IsWaitedFor && search != null && CurrentUser.FixedRegion.Length == 0 && waited < MaxWait;
         fetchingServerMask.Visible = connectMask.Visible = isBlocked;
         if (!isBlocked) return;
         waited += time;
@@ -69,34 +69,35 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     public void OnRegionListReceived(IReadOnlyList<Region> regions)
     {
-        if (Player.FixedRegion.Length > 0) return;
+        if (CurrentUser.FixedRegion.Length > 0) return;
         if (regions.Where(region => serverList.Contains(region.Code)).MinBy(region => region.Ping) is not { } best)
             return;
-        Take(best.Code);
+        SelectRegion(best.Code);
         Log.Message("OnRegionPingCompleted " + best.Code);
     }
 
     void OnServerButtonClicked(string region)
     {
-        Take(region);
+        SelectRegion(region);
         serverSelectView.Visible = false;
     }
 
     void OnChangeActive() => serverSelectView.Visible = !serverSelectView.Visible;
 
-    void Take(string region)
+    void SelectRegion(string region)
     {
         App.Preferences.SetText(Chosen, region);
-        Player.FixedRegion = region;
+        CurrentUser.FixedRegion = region;
         Show();
     }
 
     void Show()
     {
-        regionText.Text = Player.FixedRegion.Length > 0 ? ServerUtil.ConvertRegionCodeToText(Player.FixedRegion)
+        regionText.Text = CurrentUser.FixedRegion.Length > 0
+            ? ServerUtil.ConvertRegionCodeToText(CurrentUser.FixedRegion)
             : LocalizationUtil.Localization("选择中");
         for (int i = 0; i < serverList.Length; i++)
-            App.Screens.ApplyLook(Button(i), serverList[i] == Player.FixedRegion ? "btn_gold" : "btn_cream");
+            App.Screens.ApplyLook(Button(i), serverList[i] == CurrentUser.FixedRegion ? "btn_gold" : "btn_cream");
     }
 
     Widget Button(int number) => serverSelectView.Find<Widget>($"serverButton{number + 1}");

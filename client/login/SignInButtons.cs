@@ -34,17 +34,17 @@ sealed class SignInButtons(Node row) : Component
 
     void ShowLoginButton()
     {
-        row.Find("tapLogin").Visible = Has(Cloud.Edition, "tapLogin");
+        row.Find("tapLogin").Visible = IsAvailable(Cloud.Edition, "tapLogin");
         foreach (var (button, platform) in providers)
         {
             bool isAvailable = IsPublisher(platform) && Publisher.Bridge != null || Providers.Of(platform) != null;
-            row.Find(button).Visible = isAvailable && Has(Cloud.Edition, button);
+            row.Find(button).Visible = isAvailable && IsAvailable(Cloud.Edition, button);
         }
         var shown = row.Children.Where(static button => button.Visible).ToArray();
         for (int i = 0; i < shown.Length; i++) shown[i].Position.X = Step * (i - (shown.Length - 1) / 2f);
     }
 
-    static bool Has(Edition edition, string button) => button switch
+    static bool IsAvailable(Edition edition, string button) => button switch
     {
         "tapLogin" => edition.Channel == "tap",
         "qqLogin" or "wxLogin" => edition is { Channel: "tap", IsRegionCN: true },
@@ -67,8 +67,8 @@ sealed class SignInButtons(Node row) : Component
         if (IsPublisher(platform) && Publisher.Bridge != null) Publisher.Login();
         else
             Providers.Of(platform)!(Scene,
-                who => Enter(() => IsPublisher(platform) ? Publisher.SimulateSignIn(App, platform, who)
-                    : Login.ThirdPartyLogin(who.Id, who.Token, who.Name, who.Face, platform)));
+                account => Enter(() => IsPublisher(platform) ? Publisher.SimulateSignIn(App, platform, account)
+                    : Login.ThirdPartyLogin(account.Id, account.Token, account.Name, account.Face, platform)));
     }
 
     static bool IsPublisher(string platform) => platform is "vesk" or "talvent";
@@ -77,10 +77,11 @@ sealed class SignInButtons(Node row) : Component
     async Task Enter(Func<Task> signIn)
     {
         try { await signIn(); }
-        catch (CloudException refusal)
+        catch (CloudException exception)
         {
-            Engine.Log.Error($"Login Error:{refusal.Code} message:{refusal.Message}");
-            if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp("提示", ErrorTexts.GetMessage(refusal.Code), "确定", "");
+            Engine.Log.Error($"Login Error:{exception.Code} message:{exception.Message}");
+            if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp("提示", ErrorTexts.GetMessage(exception.Code), "确定",
+                "");
         }
     }
 }

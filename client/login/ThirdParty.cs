@@ -8,19 +8,19 @@ public sealed partial class LoginManager
     /// <param name="url">the avatar's URL</param>
     public async Task ThirdPartyLogin(string userId, string token, string name, string url, string platform)
     {
-        var proof = new Dictionary<string, string>
+        var credentials = new Dictionary<string, string>
         {
             ["openid"] = userId,
             ["uid"] = userId,
             ["access_token"] = token,
             ["expires_in"] = ExpiresIn
         };
-        bool isNew = await device.WithPlatform(platform, proof, PlayerName.Truncate(name));
+        bool isNew = await device.WithPlatform(platform, credentials, PlayerName.Truncate(name));
         if (isNew)
         {
-            Player.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();
+            CurrentUser.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();
             Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.NewPlayer);
-            await Cloud.Connection.Request(new SetAvatar(Player.Avatar));
+            await Cloud.Connection.Request(new SetAvatar(CurrentUser.Avatar));
         }
         OnSignedIn();
     }

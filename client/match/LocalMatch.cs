@@ -21,7 +21,7 @@ public static class LocalMatch
         config.GameNetMode = GameNetMode.Local;
         var session = new LocalSession(GameData.Content.NewMatch(config), 0);
         if (hero != null && mode == MatchModeType.LadderMatching) FillLadder(session, hero, team);
-        else if (hero != null) session.SendRecord(0, Player(hero, team));
+        else if (hero != null) session.SendRecord(0, CreatePlayer(hero, team));
         if (played > 0) Skip(session, played);
         return new(session);
     }
@@ -61,8 +61,8 @@ public static class LocalMatch
         var heroes = GameData.Heroes.Where(h => h != hero).ToArray();
         Random.Shared.Shuffle(heroes);
         var players = Enumerable.Range(0, (int)session.Verified.Config.PlayersCount)
-            .Select(slot => slot == 0 ? Player(hero, team)
-                : Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName)).ToArray();
+            .Select(slot => slot == 0 ? CreatePlayer(hero, team)
+                : CreatePlayer(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName)).ToArray();
         for (int slot = 0; slot < players.Length; slot++) session.SendRecord(slot, players[slot] with { Lock = false });
         session.TickClosed += frame =>
         {
@@ -77,7 +77,7 @@ public static class LocalMatch
     /// Returns the settings of a match for a number of players who have chosen their heroes already. Bots get the other
     /// seats.
     /// </summary>
-    internal static RuntimeConfig Settings(MatchModeType mode, int people, int seed, string language)
+    internal static RuntimeConfig Settings(MatchModeType mode, int playerCount, int seed, string language)
     {
         var config = GameData.Content.NewConfig();
         int size = MatchMode.Of(mode).TeamSize;
@@ -87,13 +87,13 @@ public static class LocalMatch
         config.TeamSize = size;
         config.PlayersCount = 2 * size;
         config.Playground = mode == MatchModeType.Practice;
-        config.AiPlayerCount = 2 * size - people;
+        config.AiPlayerCount = 2 * size - playerCount;
         config.IsFillAi = true;
         config.LobbyTime = (Fp)0.5;
         return config;
     }
 
-    internal static RuntimePlayer Player(HeroInfo hero, int team, string? name = null) => new()
+    internal static RuntimePlayer CreatePlayer(HeroInfo hero, int team, string? name = null) => new()
     {
         TeamID = team, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true,
         IsConfirmStartGame = true, Nickname = name ?? MenuManager.Localization("你"),

@@ -19,9 +19,9 @@ static class MatchComponents
         var (canvas, world) = (scene.Canvas, scene.World);
         canvas.Attach(new InputManager());
         canvas.Attach(new LocalInputNew());
-        On("CanvasHealthBar", new FloatingNumbers());
-        On("CanvasHealthBar", new BarSpacing());
-        On("UI", new CountdownUI());
+        Attach("CanvasHealthBar", new FloatingNumbers());
+        Attach("CanvasHealthBar", new BarSpacing());
+        Attach("UI", new CountdownUI());
         canvas.Attach(new AnnounceManager());
         canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });
         canvas.Attach(new GUISoundManager());
@@ -40,23 +40,24 @@ static class MatchComponents
         canvas.Attach(new MessagesGUI());
         canvas.Attach(new TeamUI());
         Add(new Shop(), "shop");
-        On("minimap", new MinimapUI());
+        Attach("minimap", new MinimapUI());
         canvas.Attach(new PalaceAlarm());
         canvas.Attach(new LowHealthWarning());
         Add(new MinimapPins());
-        On("hangUpPrompt", new ClosableNotice("hangUpClose"));
-        On("SoloRuleView", new ClosableNotice("soloClose", until: 15));
-        if (MatchSimulation.Mode == RunMode.Replay) On("ReplayControlView", new ReplayControlView());
+        Attach("hangUpPrompt", new ClosableNotice("hangUpClose"));
+        Attach("SoloRuleView", new ClosableNotice("soloClose", until: 15));
+        if (MatchSimulation.Mode == RunMode.Replay) Attach("ReplayControlView", new ReplayControlView());
         world.Attach(new Indicator());
         world.Attach(new ResultUI(scene));
         world.Attach(new CameraListener());
         world.Attach(new MatchPreloader());
-        By(MatchSucceededView.OpenFor);
-        By(CharacterSelectionManager.AddTo);
-        if (HasLessons) By(NoviceGuidanceGameView.AddTo);
+        RunGuarded(MatchSucceededView.OpenFor);
+        RunGuarded(CharacterSelectionManager.AddTo);
+        if (HasLessons) RunGuarded(NoviceGuidanceGameView.AddTo);
 
-        void By(Action<GameScene> add) => ErrorReporter.RunGuarded(add.Method.DeclaringType!.Name, () => add(scene));
-        void On(string widget, Component part) =>
+        void RunGuarded(Action<GameScene> add) =>
+            ErrorReporter.RunGuarded(add.Method.DeclaringType!.Name, () => add(scene));
+        void Attach(string widget, Component part) =>
             ErrorReporter.RunGuarded(part, () => canvas.Find(widget).Attach(part));
         // Panels are attached from the start: their buttons are on the battle screen, and most also work while they are
         // closed.
@@ -104,8 +105,8 @@ static class MatchComponents
         view.Attach(new FadeOut());
         view.Attach(new ProjectileSize());
         view.Attach(new AutoSwitchAnimation());
-        foreach (var component in LookComponent.Of(view.Player!.Puppet)) view.Attach(component);
-        if (PooledEntityView.KindOf(view.Player.Puppet) == EffectKind.Area
+        foreach (var component in LookComponent.Of(view.ClipPlayer!.Puppet)) view.Attach(component);
+        if (PooledEntityView.KindOf(view.ClipPlayer.Puppet) == EffectKind.Area
             && view.GetComponent<ScaleWithCollider>() == null)
             view.Attach(new ScaleWithCollider());
     }

@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// <summary>Messages between players, and announcements of the match.</summary>
 public sealed partial class GameManager
 {
-    const string Mate = "#92CDFF", Foe = "#FF5D3C";
+    const string TeamMateColour = "#92CDFF", OpponentColour = "#FF5D3C";
 
     /// <summary>Heroes whose players the local player has muted.</summary>
     public readonly List<EntityRef> Estoppel = [];
@@ -98,8 +98,8 @@ public sealed partial class GameManager
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
         content = RichText.Escape(SensitiveWordsManager.Mask(content));
         signalView!.ShowMessage(isSameTeam
-            ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")}){LocalizationUtil.Colon}</color>{content}"
-            : $"<color={Foe}>{name}-{hero}{LocalizationUtil.Colon}</color>{content}");
+            ? $"<color={TeamMateColour}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")}){LocalizationUtil.Colon}</color>{content}"
+            : $"<color={OpponentColour}>{name}-{hero}{LocalizationUtil.Colon}</color>{content}");
     }
 
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
@@ -127,7 +127,7 @@ public sealed partial class GameManager
         // The paws on the panel show how many agree, but not who.
         bool agrees = frame.Global.Vote(e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
         signalView?.ShowMessage(
-            $"<color={Mate}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
+            $"<color={TeamMateColour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
     }
 
     void OnHangUpPrompt(in EventHangUpPrompt e)
@@ -141,7 +141,7 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner))
             return;
-        string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
+        string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? TeamMateColour : OpponentColour;
         signalView?.ShowMessage(
             $"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
             + $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");

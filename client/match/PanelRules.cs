@@ -50,8 +50,8 @@ public sealed partial class GameManager
             surrenderView?.Wait(SurrenderVotes.GetSecondsToNextVote(frame, team));
             statisticsView?.SetMiniHeroItemInfo();
         }
-        if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } own)
-            surrenderView?.Show(frame, team, (int)frame.Get<PlayerData>(own).Index);
+        if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } localHero)
+            surrenderView?.Show(frame, team, (int)frame.Get<PlayerData>(localHero).Index);
         else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
         if (!isHideObjectsShown && global.GameTime > PanelsFrom) ShowPanels(frame);

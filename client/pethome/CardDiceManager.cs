@@ -36,14 +36,14 @@ public sealed class CardDiceManager()
     bool isOpeningCard, isAutoOpen, isDrawScroll, hasStopped;
     int die, goldfish, silverfish;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Called when a roll is over and its fish have been added.</summary>
     public Action? OnCompleteDraw { get; set; }
 
     protected override void OnCreate()
     {
-        Player.DiceMultiple = 1;
+        CurrentUser.DiceMultiple = 1;
         card = openCard.Attach(new SliderCard());
         diceButton = button.Attach(new DiceButton());
         sliderCardView = slider.Attach(new CardSliderManager { EndSlideAnimation = EndSlideAnimation });
@@ -61,9 +61,9 @@ public sealed class CardDiceManager()
 
     protected override void OnShow()
     {
-        (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
+        (goldfish, silverfish) = (CurrentUser.petInfo.goldfish, CurrentUser.petInfo.silverfish);
         foreach (var label in fish) label.Jump();
-        PutMarker(Player.CurrentDicePosition);
+        PutMarker(CurrentUser.CurrentDicePosition);
         ShowMultiple();
         CheckDrawCardAnimation();                                      // a card may be waiting since the last time
     }
@@ -72,14 +72,14 @@ public sealed class CardDiceManager()
     protected override void OnDataChanged()
     {
         if (!isOpeningCard && !isDrawScroll)
-            (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
+            (goldfish, silverfish) = (CurrentUser.petInfo.goldfish, CurrentUser.petInfo.silverfish);
     }
 
     protected override void OnHide() => StopAutoOpen();
 
     protected override void OnUpdate(float time)
     {
-        diamonds.Show(Player.petInfo.diamond);
+        diamonds.Show(CurrentUser.petInfo.diamond);
         foreach (var label in fish) label.Update(time);
         if (isAutoOpen && !isOpeningCard && !isDrawScroll) Roll();
     }
@@ -118,12 +118,12 @@ public sealed class CardDiceManager()
 
     async void Roll()
     {
-        if (Player.petInfo.diamond < Player.DiceMultiple)
+        if (CurrentUser.petInfo.diamond < CurrentUser.DiceMultiple)
         {
-            if (!isAutoOpen || Player.DiceMultiple == 1) RefuseRoll();
+            if (!isAutoOpen || CurrentUser.DiceMultiple == 1) RefuseRoll();
             else
             {
-                Player.DiceMultiple = 1;                             // the diamonds are enough for a smaller stake
+                CurrentUser.DiceMultiple = 1;                             // the diamonds are enough for a smaller stake
                 ShowMultiple();
             }
             return;
@@ -132,8 +132,8 @@ public sealed class CardDiceManager()
         App.Sound.Play("pethome/dice");
         card.ShowBack();
         Tumble();
-        int from = Player.CurrentDicePosition;
-        var (outcome, roll) = await TapDataStorage.Instance.Execute(new RollDice(from, Player.DiceMultiple));
+        int from = CurrentUser.CurrentDicePosition;
+        var (outcome, roll) = await TapDataStorage.Instance.Execute(new RollDice(from, CurrentUser.DiceMultiple));
         if (IsDestroyed) return;
         if (roll == null) CancelRoll(outcome);
         else Show(from, roll);
@@ -145,7 +145,7 @@ public sealed class CardDiceManager()
     void CancelRoll(Outcome outcome)
     {
         isOpeningCard = false;
-        PutMarker(Player.CurrentDicePosition);
+        PutMarker(CurrentUser.CurrentDicePosition);
         CheckDrawCardAnimation();
         if (outcome == Outcome.AlreadyDone) return;
         StopAutoOpen();
@@ -185,7 +185,7 @@ public sealed class CardDiceManager()
 
     void UpdateNumbers()
     {
-        (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
+        (goldfish, silverfish) = (CurrentUser.petInfo.goldfish, CurrentUser.petInfo.silverfish);
         OnCompleteDraw?.Invoke();
     }
 
@@ -193,7 +193,7 @@ public sealed class CardDiceManager()
 
     void CheckDrawCardAnimation()
     {
-        if (Player.petInfo.draw == 0 || isDrawScroll) return;
+        if (CurrentUser.petInfo.draw == 0 || isDrawScroll) return;
         isDrawScroll = true;
         sliderCardView.Show();
     }
@@ -209,14 +209,14 @@ public sealed class CardDiceManager()
     void OnClickDiceMultiple()
     {
         if (isAutoOpen) return;
-        Player.DiceMultiple = PetHomeRules.NextMultiple(Player.DiceMultiple, Player.petInfo.diamond);
+        CurrentUser.DiceMultiple = PetHomeRules.NextMultiple(CurrentUser.DiceMultiple, CurrentUser.petInfo.diamond);
         ShowMultiple();
     }
 
     void ShowMultiple()
     {
-        multipleText.Text = "x" + Numbers.Format(Player.DiceMultiple);
-        Hint(new("奖励 x {0}", Player.DiceMultiple));
+        multipleText.Text = "x" + Numbers.Format(CurrentUser.DiceMultiple);
+        Hint(new("奖励 x {0}", CurrentUser.DiceMultiple));
     }
 
     void Hint(LocalizedText text, bool isShort = false)

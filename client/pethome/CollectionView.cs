@@ -23,10 +23,10 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     {
         collectionPopUp = AddWindow("collectionPopUp", new CollectionPopUp());
         _ = new Tabs([toggle0, toggle1]);
-        toggle0.Clicked += () => Turn(ShowOwned);
-        toggle1.Clicked += () => Turn(ShowAll);
+        toggle0.Clicked += () => SwitchTo(ShowOwned);
+        toggle1.Clicked += () => SwitchTo(ShowAll);
         rarities = new(subToggles);
-        rarities.Changed += rarity => Turn(() => Filter(rarity));
+        rarities.Changed += rarity => SwitchTo(() => Filter(rarity));
         Fill(content, () => myCollectionItems);
         Fill(encyclopedia, () => shown);
     }
@@ -80,7 +80,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         row.Find<Widget>("colValue").Text = value is { } worth ? Numbers.Format(worth) : "";
     }
 
-    static void Turn(Action page)
+    static void SwitchTo(Action page)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
         page();

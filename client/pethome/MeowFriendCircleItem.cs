@@ -26,7 +26,7 @@ public sealed class MeowFriendCircleItem : Component
     public void Show(PetStory story)
     {
         playerAvatarImg.ShowAvatar(story.Avatar);
-        nameText.Text = $"{RichText.Escape(story.Player)}-{MenuManager.Localization(story.Cat.name)}";
+        nameText.Text = $"{RichText.Escape(story.PlayerName)}-{MenuManager.Localization(story.Cat.name)}";
         (catAvatarImg.Look, pictureImg.Look) = ("avatar/pet_" + story.Cat.id, "item/outing_" + story.Outing.name);
         contentText.Text = MenuManager.Localization(story.Outing.content);
         addressText.Text = MenuManager.Localization(story.Outing.location);

@@ -20,7 +20,7 @@ sealed class PetCare
         item.onFood = () => view.foodView.Show(name, Cat, Feed);
         item.onToy = () => view.toyView.Show(name, Play);
         item.onPocketMoney =
-            () => view.pocketMoneyView.Show(name, UserManager.Instance.petInfo.silverfish, Cat.money, Give);
+            () => view.pocketMoneyView.Show(name, UserManager.Instance.petInfo.silverfish, Cat.money, GivePocketMoney);
         item.onStudy = () => view.studyView.Show(name, Cat);
     }
 
@@ -104,7 +104,7 @@ sealed class PetCare
         return takes;
     }
 
-    async void Give(int amount)
+    async void GivePocketMoney(int amount)
     {
         if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is not (true, _))
             return;

@@ -53,7 +53,7 @@ public sealed class PetCatItem : Component
         plain = emotionText.Style.Colour;
         figure = PuppetNode.Replace(cat, App.PuppetFiles.Get("puppets/pet_0"));
         toy = PuppetNode.Replace(toyPicture, App.PuppetFiles.Get("items/toy_0"));
-        figure.Player.Ended += StopAnim;
+        figure.ClipPlayer.Ended += StopAnim;
         catBtn.Clicked += () => onCat?.Invoke();
         catToy.Clicked += () => onCat?.Invoke();
         foodBtn.Clicked += () => onFood?.Invoke();
@@ -67,7 +67,7 @@ public sealed class PetCatItem : Component
     public void Show(bool isAtHome, PetCatInfo info)
     {
         IsAtHome = isAtHome;
-        figure.Player.Puppet = App.PuppetFiles.Get("puppets/pet_" + info.id);
+        figure.ClipPlayer.Puppet = App.PuppetFiles.Get("puppets/pet_" + info.id);
         UpdateLevel(info);
         UpdateEmotion(info.emotion);
         UpdatePocketMoney(info.money);
@@ -111,12 +111,12 @@ public sealed class PetCatItem : Component
     /// <summary>Shows a toy, and the cat playing with it. A cat that plays is at home.</summary>
     public void ShowToy(int icon)
     {
-        var look = App.PuppetFiles.Get("items/toy_" + icon);
+        var puppet = App.PuppetFiles.Get("items/toy_" + icon);
         IsAtHome = true;
         ShowFigure();
-        if (catToy.Visible && toy.Player.Puppet == look) return;
+        if (catToy.Visible && toy.ClipPlayer.Puppet == puppet) return;
         (game, toy.Position, float scale) = toys[Math.Min(icon, toys.Length - 1)];
-        toy.Player.Puppet = look;
+        toy.ClipPlayer.Puppet = puppet;
         toy.Position += toyPlace;
         toy.Size.Y = PuppetNode.Tall * scale;
         (catToy.Visible, catFood.Position) = (true, bowlPlace + besideToy);
@@ -185,14 +185,14 @@ public sealed class PetCatItem : Component
     /// <returns>duration in seconds</returns>
     public float PlayAnim(string name)
     {
-        toy.Player.Frozen = true;
-        return figure.Visible && figure.Player.Play(name, loops: false) ? figure.Player.FrameCount / 30f : 0;
+        toy.ClipPlayer.Frozen = true;
+        return figure.Visible && figure.ClipPlayer.Play(name, loops: false) ? figure.ClipPlayer.FrameCount / 30f : 0;
     }
 
     public void StopAnim()
     {
-        toy.Player.Frozen = false;
-        figure.Player.Play(game, loops: true);
-        toy.Player.Play(game);
+        toy.ClipPlayer.Frozen = false;
+        figure.ClipPlayer.Play(game, loops: true);
+        toy.ClipPlayer.Play(game);
     }
 }

@@ -3,7 +3,7 @@ namespace Velmora.Client.PetHome;
 /// <summary>
 /// A post about a cat's outing as players read it: with its owner's current name and avatar, and in their own language.
 /// </summary>
-public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent Outing, long Time,
+public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetEvent Outing, long Time,
     CollectionDefine? Find, int Value, bool IsNew, bool IsRise)
 {
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
@@ -34,9 +34,9 @@ public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent
 
     static (string Name, string Avatar) Known(string player)
     {
-        var own = UserManager.Instance;
-        if (player == own.ObjectId) return (own.UserName, own.Avatar);
-        return own.friendInfos.Find(friend => friend.User.Id == player) is { } friend
+        var currentUser = UserManager.Instance;
+        if (player == currentUser.ObjectId) return (currentUser.UserName, currentUser.Avatar);
+        return currentUser.friendInfos.Find(friend => friend.User.Id == player) is { } friend
             ? (friend.User.Nickname, friend.User.Avatar) : ("", "");
     }
 

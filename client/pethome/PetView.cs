@@ -24,7 +24,7 @@ public sealed class PetView()
     float showChatBubblelInterval, untilReload;
     bool isBusy;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     internal PetFoodView foodView { get; private set; } = null!;
     internal PetToyView toyView { get; private set; } = null!;
@@ -40,11 +40,11 @@ public sealed class PetView()
         pocketMoneyView = AddWindow("pocketMoneyView", new PetPocketMoneyView());
         petInfoView = info.Attach(new PetInfoView());
         studyView.onBuyClick = OnBuyBook;
-        balances = [new(goldFishText, static () => Player.petInfo.goldfish),
-            new(silverFishText, static () => Player.petInfo.silverfish),
-            new(diamondText, static () => Player.petInfo.diamond)];
+        balances = [new(goldFishText, static () => CurrentUser.petInfo.goldfish),
+            new(silverFishText, static () => CurrentUser.petInfo.silverfish),
+            new(diamondText, static () => CurrentUser.petInfo.diamond)];
         catAvatars.Bind = FillAvatar;
-        catAvatars.OnTap(i => studyView.Show(NameOf(Player.petInfo.Cats[i]), Player.petInfo.Cats[i]));
+        catAvatars.OnTap(i => studyView.Show(NameOf(CurrentUser.petInfo.Cats[i]), CurrentUser.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
         catMask.Attach(new KeyShortcut { Backdrop = info });  // the mask covers the button that leads home
         diceBtn.Clicked += ShowBoard;
@@ -65,7 +65,7 @@ public sealed class PetView()
     {
         foreach (var balance in balances) balance.Jump();
         GetOrCreate<CollectionView>(Scene);                                  // creates the page before it is needed
-        room.Show(Player.petInfo, isNew: false);
+        room.Show(CurrentUser.petInfo, isNew: false);
         OnHideAllCatGrowthBar();
         ShowCats();
         LookIn(enters: true);
@@ -85,7 +85,7 @@ public sealed class PetView()
     void ShowCats()
     {
         long since = DateTimeUtil.GetSecondsTimestamp();
-        var all = Player.petInfo.Cats;
+        var all = CurrentUser.petInfo.Cats;
         for (int i = all.Count; i < petCatItems.Length; i++) petCatItems[i].Hide();
         cats = [.. petCatItems.Zip(all, (item, cat) => new PetCare(this, item, cat))];
         foreach (var cat in cats) cat.Show(since);
@@ -100,8 +100,8 @@ public sealed class PetView()
 
     void FillAvatar(Node row, int i)
     {
-        var cat = Player.petInfo.Cats[i];
-        int books = PetHomeRules.AffordableBooks(cat, Player.petInfo.goldfish);
+        var cat = CurrentUser.petInfo.Cats[i];
+        int books = PetHomeRules.AffordableBooks(cat, CurrentUser.petInfo.goldfish);
         row.Find<Widget>("avatarImg").Look = "avatar/pet_" + cat.id;
         row.Find<Widget>("levelText").Text = Numbers.Format(cat.level + 1);
         row.Find("redDot").Visible = books > 0;
@@ -129,19 +129,19 @@ public sealed class PetView()
     /// Sends an action, one at a time. If the player can't afford it, a message appears without a request to the
     /// server.
     /// </summary>
-    internal async Task<(bool IsDone, T? Got)> Execute<T>(PlayerAction<T> action, FailureTexts? what = null)
+    internal async Task<(bool IsDone, T? Got)> Execute<T>(PlayerAction<T> action, FailureTexts? texts = null)
     {
         if (isBusy) return default;
         var outcome = TapDataStorage.Instance.Preview(action).Outcome;
-        var got = default(T);
+        var result = default(T);
         if (outcome != Outcome.InsufficientBalance)
         {
             isBusy = true;
-            (outcome, got) = await LoadingOverlay.For(Widgets, TapDataStorage.Instance.Execute(action));
+            (outcome, result) = await LoadingOverlay.ShowWhile(Widgets, TapDataStorage.Instance.Execute(action));
             isBusy = false;
         }
-        if (outcome == Outcome.Done) return (!IsDestroyed, got);
-        ShowToast(outcome.GetFailureText(what ?? FailureTexts.AtHome));
+        if (outcome == Outcome.Done) return (!IsDestroyed, result);
+        ShowToast(outcome.GetFailureText(texts ?? FailureTexts.AtHome));
         if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();  // the player has been here with another device
         // This version may offer something that has been removed or has another price.
         if (outcome == Outcome.Failed) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(Scene));
@@ -162,7 +162,7 @@ public sealed class PetView()
     {
         var (isDone, diamonds) =
             await Execute(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), FailureTexts.Book);
-        if (IsDestroyed || Player.petInfo.Cats.Find(one => one.id == cat.id) is not { } now) return;
+        if (IsDestroyed || CurrentUser.petInfo.Cats.Find(one => one.id == cat.id) is not { } now) return;
         studyView.UpdateStudyInfo(now);
         if (!isDone) return;
         if (diamonds > 0) Celebrate(now, diamonds);
@@ -180,7 +180,7 @@ public sealed class PetView()
         moment.Position = Vector2.Zero;
         moment.Find("rays").Attach(new Turning());
         var puppet = App.PuppetFiles.Get("puppets/pet_" + cat.id);
-        PuppetNode.Replace(moment.Find<Widget>("grown"), puppet, "cheers").Player.Loops = true;
+        PuppetNode.Replace(moment.Find<Widget>("grown"), puppet, "cheers").ClipPlayer.Loops = true;
         moment.Find<Widget>("newLevel").Text = PetTexts.Filled("等级：{0}级", cat.level + 1);
         moment.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
         moment.Clicked += moment.Destroy;
@@ -215,7 +215,7 @@ public sealed class PetView()
     {
         foreach (var balance in balances) balance.Update(time);
         // New furniture appears only when the player sees the room again.
-        if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);
+        if (!studyView.IsOpen) room.Show(CurrentUser.petInfo, isNew: true);
         showChatBubblelInterval -= time;
         if (showChatBubblelInterval <= 0) Chat();
         untilReload -= time;

@@ -34,8 +34,8 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
     protected override void OnCreate()
     {
         slots = Node.Find<ScrollList>("displaySchemeContent");
-        slots.OnTap(Put, "plusBtn");
-        slots.OnTap(Put, "switchBtn");
+        slots.OnTap(FillSlot, "plusBtn");
+        slots.OnTap(FillSlot, "switchBtn");
         slots.OnTap(Remove, "crossBtn");
         slots.Bind = ShowSlot;
         catalogue = Node.Find<ScrollList>(Catalogue);
@@ -51,7 +51,7 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
     {
         offered = [.. Offer()];
         catalogue.Count = offered.Length;
-        Take(stored.Read(App.Preferences));
+        SetEntries(stored.Read(App.Preferences));
     }
 
     // Something may have been unlocked in the meantime.
@@ -64,7 +64,7 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
     }
 
     /// <summary>Moves all entries to the front. Empty slots follow.</summary>
-    void Take(IEnumerable<int> ids)
+    void SetEntries(IEnumerable<int> ids)
     {
         int[] filled = [.. ids.Where(id => id >= 0)];
         scheme.Clear();
@@ -97,7 +97,7 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
         Refresh();
     }
 
-    void Put(int slot)
+    void FillSlot(int slot)
     {
         if (currentIndex < 0)
         {
@@ -133,7 +133,7 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
     public void Cancel()
     {
         isEdit = false;
-        Take(previous);
+        SetEntries(previous);
     }
 
     public void Confirm()
@@ -147,6 +147,6 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
     void Save(IEnumerable<int> ids)
     {
         stored.Store(App.Preferences, ids);
-        Take(ids);
+        SetEntries(ids);
     }
 }

@@ -7,12 +7,12 @@ sealed class FirstNamePrompt(Action changed) : Component
 {
     const string Asked = "name-asked-";
 
-    static readonly PerGame<bool> own = new();
+    static readonly PerGame<bool> current = new();
 
     /// <summary>Whether players are asked. Off in scripted runs, which the question would interrupt.</summary>
-    public static bool IsOffered { get => own.Value; set => own.Value = value; }
+    public static bool IsOffered { get => current.Value; set => current.Value = value; }
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     protected override void OnUpdate(float time)
     {
@@ -21,10 +21,10 @@ sealed class FirstNamePrompt(Action changed) : Component
         if (MenuManager.Instance is not { IsAtHome: true } || RunningMatches.Current != null || Panel.IsAnyOpen(Scene))
             return;
         IsOffered = false;
-        string asked = Asked + Player.ObjectId;
+        string preference = Asked + CurrentUser.ObjectId;
         // The server gives this name to new players.
-        if (App.Preferences.Has(asked) || Player.UserName != "cat" + Player.ShortId) return;
-        App.Preferences.SetText(asked, Player.UserName);
-        NickName.Ask(Scene, changed, isFirst: true);
+        if (App.Preferences.Has(preference) || CurrentUser.UserName != "cat" + CurrentUser.ShortId) return;
+        App.Preferences.SetText(preference, CurrentUser.UserName);
+        NickName.Open(Scene, changed, isFirst: true);
     }
 }

@@ -20,7 +20,7 @@ sealed class HomePageView
     readonly string[] values = [.. facts.Select(static _ => "")];
     string userId = "", url = "";
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     public HomePageView(PlayerView page)
@@ -42,7 +42,7 @@ sealed class HomePageView
     /// </summary>
     public void Show(string userId, string url, string name)
     {
-        playerSetting.Show(userId == Player.ObjectId, name);
+        playerSetting.Show(userId == CurrentUser.ObjectId, name);
         nameTxt.Text = PlayerText.ToSingleLine(name);
         if (userId != this.userId)
         {
@@ -59,9 +59,9 @@ sealed class HomePageView
     /// <summary>Updates the player's own name and avatar after a change.</summary>
     void ShowOwn()
     {
-        if (userId != Player.ObjectId) return;
-        nameTxt.Text = PlayerText.ToSingleLine(Player.UserName);
-        avatarImg.ShowAvatar(url = Player.Avatar);
+        if (userId != CurrentUser.ObjectId) return;
+        nameTxt.Text = PlayerText.ToSingleLine(CurrentUser.UserName);
+        avatarImg.ShowAvatar(url = CurrentUser.Avatar);
     }
 
     void SetFact(Fact fact, string value)
@@ -97,8 +97,8 @@ sealed class HomePageView
         (rankIcon.Visible, maxRankIcon.Visible) = (true, true);
         rankIcon.ShowRank(level);
         maxRankIcon.ShowRank(best);
-        rankTxt.Text = Player.GetQualifyingLevelName(level - 1, isHomePage: false);
-        maxRankTxt.Text = Player.GetQualifyingLevelName(best - 1, isHomePage: false);
+        rankTxt.Text = CurrentUser.GetQualifyingLevelName(level - 1, isHomePage: false);
+        maxRankTxt.Text = CurrentUser.GetQualifyingLevelName(best - 1, isHomePage: false);
     }
 
     async Task UpdateTotalField(string player)
@@ -112,7 +112,7 @@ sealed class HomePageView
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(player);
         if (place != null && IsShown(player))
             SetFact(Fact.Ladder,
-                place is [var own, ..] ? Numbers.Format((int)own.Value + TapLeaderboard.FirstScore) : "0");
+                place is [var ownRow, ..] ? Numbers.Format((int)ownRow.Value + TapLeaderboard.FirstScore) : "0");
     }
 
     async Task UpdateUserData(string player)

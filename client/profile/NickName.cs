@@ -3,16 +3,16 @@ namespace Velmora.Client.Profile;
 /// <summary>Changes the player's name: asks for it, checks it, takes the payment and saves it.</summary>
 static class NickName
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <param name="changed">called when the player has the new name</param>
     /// <param name="isFirst">
     /// Whether the player still has a generated name. Then the question whether to change it is left out.
     /// </param>
-    public static void Ask(Scene scene, Action changed, bool isFirst = false)
+    public static void Open(Scene scene, Action changed, bool isFirst = false)
     {
-        NewNameView.GetOrCreate(scene).Ask(isFirst ? "怎么称呼你？" : "修改昵称", Player.UserName,
+        NewNameView.GetOrCreate(scene).Open(isFirst ? "怎么称呼你？" : "修改昵称", CurrentUser.UserName,
             name => Change(scene, name, changed, isFirst), filter: Filter);
     }
 
@@ -24,39 +24,39 @@ static class NickName
     {
         string name = typed.Trim();
         var isWanted = NewNameView.GetOrCreate(scene).TrackQuestion();
-        if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
-        if (!PlayerName.IsReadable(typed)) return Say("请输入汉字，字母或数字");
-        if (PlayerName.FindProblem(name) is { } error) return Say(error);
+        if (string.IsNullOrWhiteSpace(typed)) return Reject("昵称不可为空，请重新输入");
+        if (!PlayerName.IsReadable(typed)) return Reject("请输入汉字，字母或数字");
+        if (PlayerName.FindProblem(name) is { } error) return Reject(error);
         // The filter has already shown a message.
         if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;
-        if (name == Player.UserName) return true;
+        if (name == CurrentUser.UserName) return true;
         try
         {
-            if (await Store.IsDuplicateName(name)) return Say("名字重复，换一个试试");
+            if (await Store.IsDuplicateName(name)) return Reject("名字重复，换一个试试");
         }
-        catch (CloudException refusal)
+        catch (CloudException exception)
         {
-            Cloud.Log(refusal);
-            return Say(ErrorTexts.GetMessage(refusal.Code));
+            Cloud.Log(exception);
+            return Reject(ErrorTexts.GetMessage(exception.Code));
         }
         if (!isWanted()) return true;
-        bool isFree = Player.ChangeNameCount < Player.FreeChangeNameCount;
+        bool isFree = CurrentUser.ChangeNameCount < CurrentUser.FreeChangeNameCount;
         if (!isFirst || !isFree)
         {
             string question = isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称";
-            bool isConfirmed = await PopUpUI.GetOrCreate(scene).Ask("修改昵称", question, "确定", "取消");
+            bool isConfirmed = await PopUpUI.GetOrCreate(scene).Confirm("修改昵称", question, "确定", "取消");
             if (!isConfirmed) return true;
         }
-        if (!isFree && Player.Voucher < Rename.Cost)
-            return !Say(Outcome.InsufficientBalance.GetFailureText(FailureTexts.Name));
+        if (!isFree && CurrentUser.Voucher < Rename.Cost)
+            return !Reject(Outcome.InsufficientBalance.GetFailureText(FailureTexts.Name));
         var (outcome, _) = await Store.Execute(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
         if (outcome != Outcome.Done)
-            return Say(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
-        Player.UserName = name;
+            return Reject(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
+        CurrentUser.UserName = name;
         if (scene.IsLoaded) changed();
         return true;
 
-        bool Say(string reason)
+        bool Reject(string reason)
         {
             MessagesUI.AddTo(scene).AddMessage(reason, "", MessageLevel.None);
             return false;

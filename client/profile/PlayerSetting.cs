@@ -19,19 +19,19 @@ sealed class PlayerSetting
     bool isOwner, isShowSettingContent;
     string userName = "";
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <param name="changed">called when the player has a new name or avatar</param>
     public PlayerSetting(PlayerView page, Action changed)
     {
         (this.page, this.changed) = (page, changed);
         IdAttribute.Bind(this, page.Widgets);
-        playerSetting.Clicked += () => Turn(!isShowSettingContent);
+        playerSetting.Clicked += () => SetOpen(!isShowSettingContent);
         OnTap(copyName, OnCopyNameClick);
         OnTap(copyNameOther, OnCopyNameClick);
-        OnTap(changeName, () => NickName.Ask(page.Scene, () =>
+        OnTap(changeName, () => NickName.Open(page.Scene, () =>
         {
-            userName = Player.UserName;
+            userName = CurrentUser.UserName;
             changed();
         }));
         OnTap(giftCode, () => GiftPackageCodeView.GetOrCreate(page.Scene).OnChangeActive());
@@ -43,17 +43,17 @@ sealed class PlayerSetting
 
     void OnTap(Widget button, Action act) => button.Clicked += () =>
     {
-        Turn(false);
+        SetOpen(false);
         act();
     };
 
     public void Show(bool isOwner, string name)
     {
         (this.isOwner, userName) = (isOwner, name);
-        Turn(false);
+        SetOpen(false);
     }
 
-    void Turn(bool isOpen)
+    void SetOpen(bool isOpen)
     {
         if (isOpen) Fit();
         isShowSettingContent = isOpen;
@@ -66,7 +66,7 @@ sealed class PlayerSetting
     /// </summary>
     void Fit()
     {
-        syncAvatar.Visible = Player.TapAuthAccessToken != "" && Player.TapAuthMacKey != "";
+        syncAvatar.Visible = CurrentUser.TapAuthAccessToken != "" && CurrentUser.TapAuthMacKey != "";
         logout.Visible = LoginManager.Instance != null;
         var shown = settingContent.Children.Where(static button => button.Visible).ToArray();
         float height = shown.Length * Step + Margin;
@@ -78,26 +78,26 @@ sealed class PlayerSetting
     void OnCopyNameClick()
     {
         page.App.Copy(userName);
-        Say("复制成功");
+        ShowToast("复制成功");
     }
 
     /// <summary>Loads the player's current avatar from the store.</summary>
     async Task SyncTapUserAvatar()
     {
         if (await TapCloud.Instance.FindStoreAvatar() is not { Length: > 0 } avatar) return;
-        if (avatar == Player.Avatar)
+        if (avatar == CurrentUser.Avatar)
         {
-            Say("已是最新头像");
+            ShowToast("已是最新头像");
             return;
         }
         await Cloud.Connection.Request(new SetAvatar(avatar));
-        Player.Avatar = avatar;
+        CurrentUser.Avatar = avatar;
         await TapDataStorage.Instance.SaveAvatar();
         changed();
-        Say("同步头像成功");
+        ShowToast("同步头像成功");
     }
 
-    void Say(string text)
+    void ShowToast(string text)
     {
         if (page.Scene.IsLoaded) MessagesUI.AddTo(page.Scene).AddMessage(text, "", MessageLevel.None);
     }

@@ -25,7 +25,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     Rankings rankings = null!;
     Tabs toggles = null!;
     List<LeaderboardEntry> board = [];
-    LeaderboardEntry own = null!;
+    LeaderboardEntry ownEntry = null!;
     int type;
 
     bool IsLadder => type == Ladder;
@@ -38,14 +38,14 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         toggles.Changed += _ =>
         {
             GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
-            Turn();
+            ShowPage();
         };
         other.Clicked += OnSwitchType;
         list.Bind = (row, i) => Fill(row, board[i]);
         list.OnTap(i => ShowCard(board[i]), "avatar");
         list.OnTap(i => GetOrCreate<ChatView>(Scene).Show(board[i].UserId), "chatBtn");
-        list.OnTap(i => AskFriendship(board[i]), "addFriendBtn");
-        wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(own);
+        list.OnTap(i => RequestFriendship(board[i]), "addFriendBtn");
+        wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(ownEntry);
         rule.Attach(new Tooltip(ruleDetail));
         // A tap next to the panel closes it, a drag doesn't.
         far.Touched += touch =>
@@ -65,17 +65,17 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     protected override void OnShow()
     {
         toggles.Choose(Friends, silent: true);
-        Turn();
+        ShowPage();
         if (!rankings.AreCurrent) _ = Cloud.RunAndLogErrors(() => LoadingOverlay.Load(Node, rankings.GetOrLoad));
     }
 
     void OnSwitchType()
     {
         type = IsLadder ? Ranked : Ladder;
-        Turn();
+        ShowPage();
     }
 
-    void Turn()
+    void ShowPage()
     {
         list.Offset = 0;
         Refresh();
@@ -84,14 +84,14 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     void Refresh()
     {
         bool isFriends = toggles.Chosen == Friends;
-        (board, own) = (rankings.GetEntries(IsLadder, isFriends), rankings.GetOwnEntry(IsLadder, isFriends));
+        (board, ownEntry) = (rankings.GetEntries(IsLadder, isFriends), rankings.GetOwnEntry(IsLadder, isFriends));
         title.Text = MenuManager.Localization(titles[type, toggles.Chosen]);
         (otherIcon.Look, otherTxt.Text) = IsLadder
             ? ("rank/7", MenuManager.Localization("排位赛")) : (LadderIcon, MenuManager.Localization("天梯赛"));
         wholeRegionEmptyContent.Visible = toggles.Chosen == WholeRegion && rankings.AreKnown && board.Count == 0;
         podium.Visible = board.Count > 0;
         wholeRegionItem.Visible = rankings.AreKnown && (!isFriends || UserManager.Instance.friendInfos.Count > 0);
-        Fill(wholeRegionItem, own);
+        Fill(wholeRegionItem, ownEntry);
         list.Count = board.Count;
         list.Refresh();
     }
@@ -125,9 +125,10 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     void ShowCard(LeaderboardEntry standing) =>
         GetOrCreate<PlayerDetails>(Scene).Show(standing.UserId, standing.Avatar, standing.Name, standing.Level);
 
-    void AskFriendship(LeaderboardEntry standing)
+    void RequestFriendship(LeaderboardEntry standing)
     {
-        Ask("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? standing.Name : $"[{standing.Name}]"), "确定",
+        Confirm("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? standing.Name : $"[{standing.Name}]"),
+            "确定",
             () => TapFriendsAPI.Instance.AddFriend(standing.UserId, () => ShowToast("已发送好友申请")));
     }
 }

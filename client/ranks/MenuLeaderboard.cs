@@ -12,7 +12,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <param name="Friend">null for the player, whose name and avatar may have changed</param>
     readonly record struct Cell(User Known, FriendRecord? Friend)
     {
-        public User User => Friend == null && Player.OwnUser is { } now ? now : Known;
+        public User User => Friend == null && CurrentUser.OwnUser is { } now ? now : Known;
     }
 
     [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
@@ -22,7 +22,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     float updateCd;
     int news, turns = int.MaxValue;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     int leaderboardType
     {
@@ -36,8 +36,8 @@ public sealed class MenuLeaderboard(Node home) : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, home);
-        toggleState.Clicked += () => Turn(State);
-        toggleRank.Clicked += () => Turn(Rank);
+        toggleState.Clicked += () => ShowPage(State);
+        toggleRank.Clicked += () => ShowPage(Rank);
         emptyContent.Visible = false;
         ((Widget)emptyContent).Clicked += () => Panel.GetOrCreate<FriendsView>(Scene).SetActive();
         list.Bind = (cell, i) => Fill(cell, Cells[i]);
@@ -51,13 +51,13 @@ public sealed class MenuLeaderboard(Node home) : Component
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
         await TapFriendsAPI.Instance.RefreshFriendInfos();
-        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Player.ObjectId,
-            .. Player.friendInfos.Select(static friend => friend.User.Id)]);
+        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([CurrentUser.ObjectId,
+            .. CurrentUser.friendInfos.Select(static friend => friend.User.Id)]);
         if (IsDestroyed) return;
-        Player.friendRankData.Clear();
-        foreach (var row in rows ?? []) Player.friendRankData[row.userId] = row;
+        CurrentUser.friendRankData.Clear();
+        foreach (var row in rows ?? []) CurrentUser.friendRankData[row.userId] = row;
         ranked.Clear();
-        if (rows != null) ranked.AddRange(InOrder(Player.friendRankData.Keys));
+        if (rows != null) ranked.AddRange(InOrder(CurrentUser.friendRankData.Keys));
         RefreshFriends();
         Show();
         turns = DataRefresher.Instance.RefreshCount;
@@ -69,10 +69,10 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// </summary>
     static IEnumerable<Cell> InOrder(ICollection<string> ids)
     {
-        var own = Player.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
+        var own = CurrentUser.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
         if (ids.Count == 0) return own is { } alone ? [alone] : [];
-        var friends = Player.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
-        return ids.Select(id => id == Player.ObjectId
+        var friends = CurrentUser.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
+        return ids.Select(id => id == CurrentUser.ObjectId
             ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
             .Concat(friends.Where(cell => !ids.Contains(cell.User.Id)));
     }
@@ -96,7 +96,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <summary>Returns whether the list of friends has changed.</summary>
     bool RefreshFriends()
     {
-        var now = Player.friendInfos;
+        var now = CurrentUser.friendInfos;
         bool isSame = now.Count == friends.Count;
         for (int i = 0; isSame && i < now.Count; i++) isSame = ReferenceEquals(now[i], friends[i].Friend);
         if (isSame) return false;
@@ -105,7 +105,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         return true;
     }
 
-    void Turn(int page)
+    void ShowPage(int page)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
         leaderboardType = page;
@@ -120,7 +120,7 @@ public sealed class MenuLeaderboard(Node home) : Component
             tab.Children[0].Alpha = isChosen ? 1 : Dimmed;
             if (isChosen) chosen.Position.X = tab.Position.X + tab.Size.X * (.5f - tab.Pivot.X);
         }
-        emptyContent.Visible = !IsRanked && Player.areFriendsKnown && friends.Count == 0;
+        emptyContent.Visible = !IsRanked && CurrentUser.areFriendsKnown && friends.Count == 0;
         list.Count = Cells.Count;
         list.Refresh();
     }
@@ -138,6 +138,6 @@ public sealed class MenuLeaderboard(Node home) : Component
     {
         var user = Cells[entry].User;
         Panel.GetOrCreate<PlayerDetails>(Scene)
-            .ShowCard(user.Id, user.Avatar, user.Nickname, list.GetEntryCentre(entry), Player.RankOf(user.Id));
+            .ShowCard(user.Id, user.Avatar, user.Nickname, list.GetEntryCentre(entry), CurrentUser.RankOf(user.Id));
     }
 }

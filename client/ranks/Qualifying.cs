@@ -3,11 +3,11 @@ namespace Velmora.Client.Ranks;
 /// <summary>The player's rank.</summary>
 public static class Qualifying
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Returns the requirements of a level, or null if the level is unknown.</summary>
-    public static RankLevel? TierOf(int level) => RankLevel.Find(Player.qualifyingConfigData, level);
+    public static RankLevel? TierOf(int level) => RankLevel.Find(CurrentUser.qualifyingConfigData, level);
 
     /// <summary>
     /// Returns the player's rank; the first one if the player hasn't played a ranked match yet; null if the server
@@ -15,9 +15,9 @@ public static class Qualifying
     /// </summary>
     public static async Task<Rank?> Load()
     {
-        if (Player.ObjectId.Length == 0 || !await EnsureTiersLoaded()) return null;
-        var own = await Store.GetQualifyingData();
-        return own == null && !Store.IsKnown<PlayerRank>() ? null : own?.Rank ?? Rank.Initial;
+        if (CurrentUser.ObjectId.Length == 0 || !await EnsureTiersLoaded()) return null;
+        var rank = await Store.GetQualifyingData();
+        return rank == null && !Store.IsKnown<PlayerRank>() ? null : rank?.Rank ?? Rank.Initial;
     }
 
     /// <summary>Loads the ranks if necessary, and returns whether they are available.</summary>

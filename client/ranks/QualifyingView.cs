@@ -61,7 +61,7 @@ public sealed class QualifyingView()
         App.Scheduler.After(qualifyingView, StarDelay, () => picture.ChangeStars(rank.Level, rank.Stars));
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         App.Tweens.Run(picture.Badge, Entrance, t => picture.Badge.Scale = .5f + .5f * t, Screen.Motion.Ease.OutBack);
-        App.Scheduler.After(qualifyingView, TutorialDelay, static () => NoviceGuidanceView.TellOf(0));
+        App.Scheduler.After(qualifyingView, TutorialDelay, static () => NoviceGuidanceView.ExplainPage(0));
     }
 
     void ShowLadder()

@@ -5,7 +5,7 @@ namespace Velmora.Client.Ranks;
 /// <summary>Shows a rank: badge, name, stars, and a ring with the points. Changes are animated.</summary>
 sealed class RankBadge
 {
-    const int MostStars = 5;
+    const int MaxStars = 5;
     const float StarStep = 90, StarSize = 96, LegendShift = -104, FillTime = .6f;
 
     readonly App app;
@@ -39,7 +39,7 @@ sealed class RankBadge
     public void ShowStars(int level, int lit, int maxStars)
     {
         bool isLegend = level == Rank.TopLevel;
-        (stars.Count, this.lit) = isLegend ? (1, 1) : (Math.Clamp(maxStars, 0, MostStars), lit);
+        (stars.Count, this.lit) = isLegend ? (1, 1) : (Math.Clamp(maxStars, 0, MaxStars), lit);
         float width = (stars.Count - 1) * StarStep + StarSize;
         stars.Position.X = (isLegend ? LegendShift : 0) + (stars.Size.X - width) / 2;
         (starCountTxt.Visible, starCountTxt.Text) = (isLegend, "X " + Numbers.Format(lit));

@@ -29,8 +29,8 @@ public sealed class Rankings : Component
     Task reading = Task.CompletedTask;
     string[] friends = [];
 
-    static UserManager Player => UserManager.Instance;
-    static IEnumerable<string> Friends => Player.friendInfos.Select(static friend => friend.User.Id);
+    static UserManager CurrentUser => UserManager.Instance;
+    static IEnumerable<string> Friends => CurrentUser.friendInfos.Select(static friend => friend.User.Id);
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Returns the scene's rankings. The first call starts loading them.</summary>
@@ -48,7 +48,7 @@ public sealed class Rankings : Component
     /// <summary>Reloads the rankings if they were loaded before the player had a rank.</summary>
     public void ReloadForFirstRank()
     {
-        if (friendsRankingInfos?.Exists(static row => row.userId == Player.ObjectId) != true)
+        if (friendsRankingInfos?.Exists(static row => row.userId == CurrentUser.ObjectId) != true)
             _ = Cloud.RunAndLogErrors(Init);
     }
 
@@ -77,14 +77,14 @@ public sealed class Rankings : Component
         await before.ConfigureAwait(
             ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         await Qualifying.EnsureTiersLoaded();
-        List<string> ids = [Player.ObjectId, .. friends = [.. Friends]];
+        List<string> ids = [CurrentUser.ObjectId, .. friends = [.. Friends]];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
         wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(MaxEntries);
         ownerRankingInfo = await Store.GetQualifyingData();
         Changed?.Invoke();
         friendsLadderInfos = await TapLeaderboard.Instance.GetGroupLeaderboard(ids);
         wholeRegionLadderInfos = await TapLeaderboard.Instance.GetLeaderboard();
-        ownerLadderInfo = await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId);
+        ownerLadderInfo = await TapLeaderboard.Instance.GetOwnerLeaderboard(CurrentUser.ObjectId);
         Changed?.Invoke();
     }
 
@@ -98,7 +98,7 @@ public sealed class Rankings : Component
         // Friends without a rank follow with the first rank. If nobody has played on the ladder, it stays empty.
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
-            var missing = Player.friendInfos
+            var missing = CurrentUser.friendInfos
                 .Select(static friend =>
                     new LeaderboardEntry(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
                 .Prepend(NoRank)
@@ -118,19 +118,19 @@ public sealed class Rankings : Component
     /// </summary>
     public LeaderboardEntry GetOwnEntry(bool isLadder, bool isFriends) =>
         GetEntries(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } listed ? listed
-        : !isLadder ? NoRank with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Player.qualifyingLevel,
+        : !isLadder ? NoRank with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? CurrentUser.qualifyingLevel,
             Stars = ownerRankingInfo?.stars ?? Rank.Initial.Stars }
-        : ownerLadderInfo is [var own, ..] ? GetOrCreate(own) : NoRank with { Rank = Unlisted };
+        : ownerLadderInfo is [var ownRow, ..] ? GetOrCreate(ownRow) : NoRank with { Rank = Unlisted };
 
-    static LeaderboardEntry NoRank => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
+    static LeaderboardEntry NoRank => new(CurrentUser.ObjectId, 0, CurrentUser.UserName, CurrentUser.Avatar);
 
     static LeaderboardEntry GetOrCreate(PlayerRank row, int rank) =>
-        Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
+        WithName(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
     static LeaderboardEntry GetOrCreate(RankingRow row) =>
-        Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar,
+        WithName(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar,
             Score: (int)row.Value + TapLeaderboard.FirstScore));
 
     /// <summary>Uses the player's current name and avatar, which may have changed since.</summary>
-    static LeaderboardEntry Named(LeaderboardEntry standing) =>
-        standing.IsOwn ? standing with { Name = Player.UserName, Avatar = Player.Avatar } : standing;
+    static LeaderboardEntry WithName(LeaderboardEntry standing) =>
+        standing.IsOwn ? standing with { Name = CurrentUser.UserName, Avatar = CurrentUser.Avatar } : standing;
 }

@@ -38,9 +38,9 @@ public sealed class ClaimRewardsView()
         (step, size) = (items.Step, items.Size);
         chestChooseView = AddWindow("ChestChooseView", new ChestChooseView());
         newHeroOrSkinView = AddWindow("NewHeroOrSkinView", new NewHeroOrSkinView());
-        newHeroOrSkinView.Left = GoOn;
+        newHeroOrSkinView.Left = ShowNext;
         items.Bind = Bind;
-        confirm.Clicked += GoOn;
+        confirm.Clicked += ShowNext;
     }
 
     public void Show(params IReadOnlyList<RewardInfo> rewards) => Show(rewards, null);
@@ -58,7 +58,7 @@ public sealed class ClaimRewardsView()
         foreach (var look in rewards.OfType<RewardHeroInfo>()) next.Enqueue(() => Celebrate(look));
         if (chooses != null) next.Enqueue(() => chestChooseView.Show(chooses, Chosen));
         Lay();
-        Turn(list);
+        SwitchTo(list);
         Open();
     }
 
@@ -66,7 +66,7 @@ public sealed class ClaimRewardsView()
     public void ShowNew(RewardHeroInfo look)
     {
         next.Clear();
-        Turn(null);
+        SwitchTo(null);
         Open();
         Celebrate(look);
     }
@@ -105,11 +105,11 @@ public sealed class ClaimRewardsView()
         }
     }
 
-    void GoOn()
+    void ShowNext()
     {
         if (seen < MinViewTime) return;
         Send();
-        Turn(null);
+        SwitchTo(null);
         if (next.TryDequeue(out var step)) step();
         else Close();
     }
@@ -120,7 +120,7 @@ public sealed class ClaimRewardsView()
         else Close();
     }
 
-    void Turn(Node? face)
+    void SwitchTo(Node? face)
     {
         list.Visible = face == list;
         chestChooseView.Widgets.Visible = newHeroOrSkinView.Widgets.Visible = false;

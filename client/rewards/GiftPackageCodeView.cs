@@ -18,7 +18,7 @@ public sealed class GiftPackageCodeView : Component
         scene.Root.GetComponent<GiftPackageCodeView>() ?? scene.Root.Attach(new GiftPackageCodeView());
 
     /// <summary>Asks for a code. The window closes at once, and the result appears later.</summary>
-    public void OnChangeActive() => NewNameView.GetOrCreate(Scene).Ask("礼包码", "", code =>
+    public void OnChangeActive() => NewNameView.GetOrCreate(Scene).Open("礼包码", "", code =>
     {
         if (string.IsNullOrWhiteSpace(code)) return Task.FromResult(false);
         tapGiftPack.ExchangeGiftPack(code.Trim(), prizes => _ = Cloud.RunAndLogErrors(() => OnExchangeSuccess(prizes)),
@@ -32,17 +32,17 @@ public sealed class GiftPackageCodeView : Component
         var place = Node.Bounds.Middle;
         foreach (var prize in prizes.content_obj)
         {
-            RewardInfo? got = prize.name switch
+            RewardInfo? reward = prize.name switch
             {
                 "金币" => RewardInfo.Coins(prize.number),
                 "点券" => RewardInfo.Vouchers(prize.number),
                 _ => null
             };
-            if (got == null || IsDestroyed) continue;
-            string name = MenuManager.Localization(got.name);
+            if (reward == null || IsDestroyed) continue;
+            string name = MenuManager.Localization(reward.name);
             MessagesUI.AddTo(Scene)
                 .AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
-            RewardFlight.Unwrap(Scene, got, place);
+            RewardFlight.Unwrap(Scene, reward, place);
             place.X += Distance;
         }
     }

@@ -8,7 +8,7 @@ static class GlowEffect
     const float LeapTime = .4f, LightTime = 1.4f, Wide = 2.2f;
 
     /// <param name="core">the part of it that the light shines behind</param>
-    public static void On(Node thing, Node core, float wait = 0)
+    public static void Attach(Node thing, Node core, float wait = 0)
     {
         Shine(core, wait);
         thing.Scene!.App.Tweens.Run(thing, LeapTime, t => thing.Scale = .4f + .6f * t, Ease.OutBack, wait);

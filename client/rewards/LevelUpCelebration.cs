@@ -41,7 +41,7 @@ sealed class LevelUpCelebration(Node home)
         scene.App.Tweens.Run(sign, LeapTime, t => Fly(1 - t), Ease.In, wait: LeapTime + StayTime, then: () =>
         {
             moment.Destroy();
-            GlowEffect.On(badge, badge);
+            GlowEffect.Attach(badge, badge);
         });
 
         void Fly(float t)

@@ -11,13 +11,13 @@ namespace Velmora.Client.Rewards;
 /// </param>
 public record RewardInfo(string icon, int count, string name, string type)
 {
-    public static RewardInfo Of(Reward gift) => gift.Kind switch
+    public static RewardInfo Of(Reward reward) => reward.Kind switch
     {
-        RewardKind.Hero or RewardKind.Skin => RewardHeroInfo.Of(gift.Key)!,
-        RewardKind.Vouchers => Vouchers(gift.Count),
-        RewardKind.Tickets => Tickets(gift.Count),
-        RewardKind.Xp => Experience(gift.Count),
-        _ => Coins(gift.Count)
+        RewardKind.Hero or RewardKind.Skin => RewardHeroInfo.Of(reward.Key)!,
+        RewardKind.Vouchers => Vouchers(reward.Count),
+        RewardKind.Tickets => Tickets(reward.Count),
+        RewardKind.Xp => Experience(reward.Count),
+        _ => Coins(reward.Count)
     };
 
     public static RewardInfo Coins(int count) => new("coin", count, "金币", "goldCoins");
@@ -35,7 +35,7 @@ public sealed record RewardInheritInfo(int id, InheritQuality quality, int count
 
     /// <summary>The heirloom as the player has it now.</summary>
     public InheritInfo Owned =>
-        UserManager.Instance.Gear.infos.Find(own => own.id == id) ?? new() { id = id, level = 1 };
+        UserManager.Instance.Heirlooms.infos.Find(heirloom => heirloom.id == id) ?? new() { id = id, level = 1 };
 }
 
 /// <summary>A hero or a skin. These rewards get a stage of their own.</summary>

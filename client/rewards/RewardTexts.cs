@@ -6,7 +6,7 @@ static class RewardTexts
     /// <summary>
     /// Returns the message for a reward. If the player already owned it, the message says that there are coins instead.
     /// </summary>
-    public static LocalizedText GetMessage(RewardInfo wanted, RewardInfo got) =>
-        wanted.type == got.type
-            ? "领取成功" : new LocalizedText(wanted.type == "skin" ? "皮肤已存在，奖励{0}金币" : "英雄已存在，奖励{0}金币", got.count);
+    public static LocalizedText GetMessage(RewardInfo wanted, RewardInfo reward) =>
+        wanted.type == reward.type
+            ? "领取成功" : new LocalizedText(wanted.type == "skin" ? "皮肤已存在，奖励{0}金币" : "英雄已存在，奖励{0}金币", reward.count);
 }

@@ -20,7 +20,7 @@ public sealed class RewardsAtHome(Node home) : Component
     /// <summary>The day for which the reward was offered.</summary>
     string day = "";
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static string Today => Beijing.FormatDay(DateTimeUtil.GetBeiJingTime());
 
     protected override void OnCreate()
@@ -70,10 +70,10 @@ public sealed class RewardsAtHome(Node home) : Component
 
     void Refresh()
     {
-        bool mayHave = Player.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps,
-            isFirstWeek = Player.Account.isfirstWeekRewards;
+        bool mayHave = CurrentUser.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps,
+            isFirstWeek = CurrentUser.Account.isfirstWeekRewards;
         (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (mayHave && isFirstWeek, mayHave && !isFirstWeek);
-        taskRedDot.Visible = Player.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
+        taskRedDot.Visible = CurrentUser.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
         battlePass.UpdateUI();
     }
 }

@@ -123,7 +123,7 @@ public class SettingView(string table)
     public void DiscordLink()
     {
         OpenPage(0);
-        Scene.Root.GetComponentInChildren<Lobby.Player>()?.JoinDiscord();
+        Scene.Root.GetComponentInChildren<Lobby.PlayerSummary>()?.JoinDiscord();
     }
 
     public void QQLink() => OpenPage(1);

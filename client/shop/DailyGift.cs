@@ -9,6 +9,6 @@ static class DailyGift
             || ClaimDailyCoins.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
 
     public static async Task<(Outcome Outcome, int Coins)> Claim() =>
-        await TapDataStorage.Instance.Execute(new ClaimDailyCoins()) is var (outcome, gift)
-            ? (outcome, gift?.Count ?? 0) : default;
+        await TapDataStorage.Instance.Execute(new ClaimDailyCoins()) is var (outcome, reward)
+            ? (outcome, reward?.Count ?? 0) : default;
 }

@@ -81,7 +81,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     /// </summary>
     async Task Recharge(ProductInfo product, Func<Task>? again)
     {
-        if (await LoadingOverlay.For(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)
+        if (await LoadingOverlay.ShowWhile(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)
         {
             if (!IsDestroyed) ShowToast(failure);
             return;

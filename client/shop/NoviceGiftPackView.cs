@@ -88,9 +88,9 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
             return;
         }
         PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
-        string? failure = await LoadingOverlay.For(Node, GetPack());
+        string? failure = await LoadingOverlay.ShowWhile(Node, GetPack());
         if (IsDestroyed) return;
-        Scene.Root.GetComponentInChildren<Lobby.Player>()?.ShowPack();
+        Scene.Root.GetComponentInChildren<Lobby.PlayerSummary>()?.ShowPack();
         if (failure == null) BuySuccess();
         else ShowToast(failure);
     }
@@ -98,9 +98,9 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     /// <summary>Collects a pack that has been paid for on any device, or buys one.</summary>
     static async Task<string?> GetPack()
     {
-        int had = TapCloud.Instance.CountDelivered(Products.NoviceGiftPack);
+        int before = TapCloud.Instance.CountDelivered(Products.NoviceGiftPack);
         await TapCloud.Instance.CollectPaid();
-        if (TapCloud.Instance.CountDelivered(Products.NoviceGiftPack) > had) return null;
+        if (TapCloud.Instance.CountDelivered(Products.NoviceGiftPack) > before) return null;
         return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
     }
 

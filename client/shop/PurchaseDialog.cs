@@ -16,11 +16,11 @@ public static class PurchaseDialog
     /// </summary>
     static readonly PerPlayer<bool> isUnlockClickable = new(static () => true);
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Asks how the player wants to pay.</summary>
     /// <param name="onUnlock">called when the player owns the item</param>
-    public static void Ask(Scene scene, Offer offer, Action onUnlock)
+    public static void Open(Scene scene, Offer offer, Action onUnlock)
     {
         var question = Panel.GetOrCreate<ShopBuyView>(scene);
         void Unlocked()
@@ -38,7 +38,7 @@ public static class PurchaseDialog
 
         async Task<Outcome> Pay()
         {
-            if (Player.Coin < offer.Coins) return Outcome.InsufficientBalance;
+            if (CurrentUser.Coin < offer.Coins) return Outcome.InsufficientBalance;
             var purchase = new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins);
             var (outcome, _) = await TapDataStorage.Instance.Execute(purchase);
             return outcome;
@@ -55,7 +55,7 @@ public static class PurchaseDialog
 
         async Task<Outcome> Pay()
         {
-            if (Player.Voucher < offer.Vouchers) return Outcome.InsufficientBalance;
+            if (CurrentUser.Voucher < offer.Vouchers) return Outcome.InsufficientBalance;
             var purchase = new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers);
             var (outcome, _) = await TapDataStorage.Instance.Execute(purchase);
             return outcome;
@@ -63,11 +63,12 @@ public static class PurchaseDialog
 
         string HandleFailure(Outcome outcome)
         {
-            if (outcome == Outcome.InsufficientBalance && scene.IsLoaded && Player.Voucher < offer.Vouchers)
+            if (outcome == Outcome.InsufficientBalance && scene.IsLoaded && CurrentUser.Voucher < offer.Vouchers)
             {
                 if (RunningMatches.Current != null) return outcome.GetFailureText(FailureTexts.Reward);
                 var more = Panel.GetOrCreate<InsufficientVoucherView>(scene);
-                more.Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
+                more.Offer(offer.Vouchers - CurrentUser.Voucher, offer.Title,
+                    () => VoucherUnlock(scene, offer, onUnlock));
                 if (more.IsOpen) Panel.GetOrCreate<ShopBuyView>(scene).Hide();
                 return "";
             }
@@ -86,7 +87,7 @@ public static class PurchaseDialog
     {
         if (!isUnlockClickable.Value)
         {
-            Say(scene, "请勿重复点击");
+            ShowToast(scene, "请勿重复点击");
             return;
         }
         isUnlockClickable.Value = false;
@@ -97,19 +98,19 @@ public static class PurchaseDialog
     static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay,
         Func<Outcome, string> failure) => RunExclusively(scene, async () =>
     {
-        string accountId = Player.ObjectId;
+        string accountId = CurrentUser.ObjectId;
         var outcome = await pay();
-        if (accountId != Player.ObjectId) return;
+        if (accountId != CurrentUser.ObjectId) return;
         if (outcome == Outcome.Changed)
         {
-            Say(scene, ErrorTexts.HasChanged);
+            ShowToast(scene, ErrorTexts.HasChanged);
             if (scene.IsLoaded && Panel.GetOrCreate<ShopBuyView>(scene).IsOpen)
-                Ask(scene, offer.AtCurrentPrice, onUnlock);
+                Open(scene, offer.AtCurrentPrice, onUnlock);
             return;
         }
         if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
         {
-            Say(scene, failure(outcome), offer.Title);
+            ShowToast(scene, failure(outcome), offer.Title);
             return;
         }
         AddToMatches(scene, offer);
@@ -117,7 +118,7 @@ public static class PurchaseDialog
         onUnlock();
         GUISoundManager.Instance?.PlayPurchaseSound();
         // The presentation of a new hero or skin needs no message.
-        if (scene.Root.GetComponentInChildren<ClaimRewardsView>() is not { IsOpen: true }) Say(scene, "解锁成功");
+        if (scene.Root.GetComponentInChildren<ClaimRewardsView>() is not { IsOpen: true }) ShowToast(scene, "解锁成功");
     });
 
     /// <summary>Adds new emoticons to those that matches offer, if there is room.</summary>
@@ -133,7 +134,7 @@ public static class PurchaseDialog
             [.. QuickChatSet.Emoticons.Read(preferences).Union(bought).Take(QuickChatSet.Emoticons.Places)]);
     }
 
-    static void Say(Scene scene, string term, string name = "")
+    static void ShowToast(Scene scene, string term, string name = "")
     {
         if (term != "" && scene.IsLoaded)
             MessagesUI.AddTo(scene)

@@ -34,7 +34,7 @@ public sealed class RechargeView() : PaymentPanel("topup")
 
     async Task Buy(ProductInfo product)
     {
-        string? failure = await LoadingOverlay.For(Node, PaymentChannel.Current.Buy(product, TitleOf(product)));
+        string? failure = await LoadingOverlay.ShowWhile(Node, PaymentChannel.Current.Buy(product, TitleOf(product)));
         if (IsDestroyed) return;
         if (failure == null) GUISoundManager.Instance?.PlayPurchaseSound();
         ShowToast(failure ?? (product.amount > 0 ? "充值成功" : "购买成功"));

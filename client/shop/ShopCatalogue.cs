@@ -3,7 +3,7 @@ namespace Velmora.Client.Shop;
 /// <summary>The goods of the shop: first what the player can still buy, then what the player owns.</summary>
 static class ShopCatalogue
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     public static List<Offer> Heroes() => Lay(GameData.Heroes.Select(Offer.OfHero));
 
@@ -16,7 +16,7 @@ static class ShopCatalogue
         select offer);
 
     public static List<Offer> Discounts() => Lay(
-        from discount in Player.discounts
+        from discount in CurrentUser.discounts
         let hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == discount.name)
         where hero != null
         select Offer.OfDiscount(hero, discount));

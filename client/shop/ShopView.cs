@@ -36,9 +36,9 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         });
         for (int i = 1; i < contents.Length; i++)
         {
-            var shelf = offers[i];
-            contents[i].Bind = (row, at) => ShopHeroItem.Show(row, shelf[at]);
-            contents[i].OnTap(at => Choose(shelf[at]));
+            var pageOffers = offers[i];
+            contents[i].Bind = (row, at) => ShopHeroItem.Show(row, pageOffers[at]);
+            contents[i].OnTap(at => Choose(pageOffers[at]));
         }
     }
 
@@ -69,7 +69,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     {
         if (!offer.IsOwned)
         {
-            PurchaseDialog.Ask(Scene, offer, () => Unlocked(offer));
+            PurchaseDialog.Open(Scene, offer, () => Unlocked(offer));
         }
         else if (offer.Type is UnlockType.Hero or UnlockType.Skin) ShowToast("已拥有");
     }
@@ -79,11 +79,11 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     /// </summary>
     void Unlocked(Offer bought)
     {
-        foreach (var shelf in offers)
+        foreach (var pageOffers in offers)
         {
-            var own = shelf.FindAll(offer => offer.Type == bought.Type && offer.Key == bought.Key);
-            shelf.RemoveAll(own.Contains);
-            shelf.AddRange(own);
+            var own = pageOffers.FindAll(offer => offer.Type == bought.Type && offer.Key == bought.Key);
+            pageOffers.RemoveAll(own.Contains);
+            pageOffers.AddRange(own);
         }
         foreach (var content in contents) content.Refresh();
         if (IsOpen && bought.Type is UnlockType.Hero or UnlockType.Skin && RewardHeroInfo.Of(bought.Key) is { } look)

@@ -16,14 +16,14 @@ public sealed class ChatLog
 {
     const int MaxPages = 25;
 
-    readonly Dictionary<string, List<ChatLine>> talks = [];
+    readonly Dictionary<string, List<ChatLine>> conversations = [];
     readonly Dictionary<ChatRoom, int> pages = [];
 
     /// <summary>Rooms whose older messages are loading, or have all been loaded.</summary>
     readonly HashSet<ChatRoom> loading = [];
     bool isClosed;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
     /// <summary>Raised when a message from the player has been delivered, or can't be.</summary>
@@ -36,7 +36,7 @@ public sealed class ChatLog
     public event Action<ChatRoom, int>? OlderLinesAdded;
 
     public List<ChatLine> GetLines(string conversation) =>
-        talks.TryGetValue(conversation, out var lines) ? lines : talks[conversation] = [];
+        conversations.TryGetValue(conversation, out var lines) ? lines : conversations[conversation] = [];
 
     public static bool IsUnread(string friend) => Chat.isUnreadMessages.GetValueOrDefault(friend);
 
@@ -48,8 +48,8 @@ public sealed class ChatLog
 
     async Task Begin()
     {
-        talks.Clear();
-        if (!Player.areFriendsKnown) await TapFriendsAPI.Instance.InitFriendInfos();
+        conversations.Clear();
+        if (!CurrentUser.areFriendsKnown) await TapFriendsAPI.Instance.InitFriendInfos();
         if (isClosed) return;  // a newer log already receives the messages
         // Subscribe first: messages that arrived while the player was away are delivered as soon as the chat opens.
         await Chat.AddListener(OnMessage, (friend, sender, message, _) =>
@@ -57,10 +57,10 @@ public sealed class ChatLog
             if (MayTalk(friend) && !IsBlocked(sender)) AddOlder(friend, new(sender, message.Text, message.Time));
         });
         if (isClosed) return;
-        foreach (string friend in Player.friendInfos.Select(static friend => friend.User.Id))
+        foreach (string friend in CurrentUser.friendInfos.Select(static friend => friend.User.Id))
             foreach (var (posted, text) in TapChatAPI.GetUnsentMessages(friend))
                 if (!GetLines(friend).Exists(line => line.Sending == posted.Number))
-                    GetLines(friend).Add(new(Own, text, posted.Written, posted.Number));
+                    GetLines(friend).Add(new(OwnRecord, text, posted.Written, posted.Number));
         foreach (var room in ChatRoom.All)
             if (!await Chat.JoinComprehensiveChatRoom(room, Before(room)))
                 _ = Cloud.RunAndLogErrors(() => JoinLater(room));
@@ -94,17 +94,19 @@ public sealed class ChatLog
     /// <summary>Sends a message. If the player is muted, nobody else sees it.</summary>
     public void Send(string conversation, string text)
     {
-        bool isMuted = Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime();
+        bool isMuted = CurrentUser.endChatBannedTime > DateTimeUtil.GetBeiJingTime();
         Add(conversation,
-            new(Own, text, DateTimeUtil.GetTimestamp(), isMuted ? null : Chat.SendChat(conversation, text)?.Number));
+            new(OwnRecord, text, DateTimeUtil.GetTimestamp(),
+                isMuted ? null : Chat.SendChat(conversation, text)?.Number));
     }
 
-    static FriendRecord Own =>
-        new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
+    static FriendRecord OwnRecord =>
+        new(new(CurrentUser.ObjectId, CurrentUser.UserName, CurrentUser.Avatar, CurrentUser.ShortId, "", false), true,
+            null);
 
     void OnSent(PostedChange posted, Response response)
     {
-        foreach (var (conversation, lines) in talks)
+        foreach (var (conversation, lines) in conversations)
             if (lines.FindIndex(line => line.Sending == posted.Number) is >= 0 and var index)
             {
                 lines[index] = lines[index] with
@@ -153,6 +155,6 @@ public sealed class ChatLog
         if (!isFirstPage) OlderLinesAdded?.Invoke(room, 1);
     };
 
-    static bool IsBlocked(FriendRecord sender) => Player.HasBlocked(sender.User.Id);
+    static bool IsBlocked(FriendRecord sender) => CurrentUser.HasBlocked(sender.User.Id);
     static bool MayTalk(string friend) => TapFriendsAPI.Instance.GetFriendInfo(friend) != null;
 }

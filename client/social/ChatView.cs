@@ -22,7 +22,7 @@ public sealed partial class ChatView()
     static readonly int Friends = ChatRoom.All.Length;
 
     readonly ChatLog log = new();
-    readonly ChatFriends people = new();
+    readonly ChatFriends chatFriends = new();
     Pages pages = null!;
     TextField field = null!;
     ChatRoom room = ChatRoom.World;
@@ -40,17 +40,17 @@ public sealed partial class ChatView()
             Scene.Root.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(Scene) });
         pages = new(Widgets, [.. ChatRoom.All.Select(static room => room.Key), "friends"],
             [.. ChatRoom.All.Select(static _ => "comprehensiveChatView"), "friendChatView"]);
-        pages.Changed += Turn;
+        pages.Changed += ShowPage;
         comprehensiveContent.Bind = (row, i) => ChatItem.Show(row, log.GetLines(room.Key)[i]);
         comprehensiveContent.OnTap(i => ShowDetails(log.GetLines(room.Key)[i].Sender), "avatarImg");
         FriendChatScrollView.Bind = (row, i) => ChatItem.Show(row, log.GetLines(conversationKey)[i]);
         FriendChatScrollView.OnTap(i => ShowDetails(log.GetLines(conversationKey)[i].Sender), "avatarImg");
         friendContent.Bind = ShowFriend;
-        friendContent.OnTap(i => FriendChat(people[i].User.Id));
+        friendContent.OnTap(i => FriendChat(chatFriends[i].User.Id));
         friendContent.OnTap(i =>
         {
-            FriendChat(people[i].User.Id);
-            ShowDetails(people[i]);
+            FriendChat(chatFriends[i].User.Id);
+            ShowDetails(chatFriends[i]);
         }, "avatarImg");
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
@@ -92,7 +92,7 @@ public sealed partial class ChatView()
     /// <summary>Opens the chat with a friend.</summary>
     public void Show(string userId)
     {
-        people.TopFriendId = userId;
+        chatFriends.TopFriendId = userId;
         Open();
         pages.Show(Friends);
     }
@@ -106,18 +106,18 @@ public sealed partial class ChatView()
         Refill();
         // The home button shows messages from friends. Players who tap it want to answer the friend, not a whole room.
         if (pages.Shown != Friends && UnreadFriend) pages.Show(Friends);
-        else if (pages.Shown == Friends) Turn(Friends);
+        else if (pages.Shown == Friends) ShowPage(Friends);
     }
 
     protected override void OnHide()
     {
-        people.TopFriendId = "";
+        chatFriends.TopFriendId = "";
         if (MenuManager.Instance is not { } menu) return;
         _ = TapFriendsAPI.Instance.UpdateFriendInfos();
         menu.needUpdateFriendList = false;
     }
 
-    void Turn(int page)
+    void ShowPage(int page)
     {
         field.Set("");
         if (page != Friends)
@@ -129,7 +129,7 @@ public sealed partial class ChatView()
         }
         redDots1.Visible = false;
         ShowFriends();
-        FriendChat(people.Count > 0 ? people[0].User.Id : "");
+        FriendChat(chatFriends.Count > 0 ? chatFriends[0].User.Id : "");
     }
 
     protected override void OnUpdate(float time)
@@ -154,18 +154,18 @@ public sealed partial class ChatView()
 
     void ShowFriends()
     {
-        people.Sort();
-        friendContent.Count = people.Count;
-        emptyFriends.Visible = UserManager.Instance.areFriendsKnown && people.Count == 0;
+        chatFriends.Sort();
+        friendContent.Count = chatFriends.Count;
+        emptyFriends.Visible = UserManager.Instance.areFriendsKnown && chatFriends.Count == 0;
         friendContent.Refresh();
         if (conversationKey != "" && TapFriendsAPI.Instance.GetFriendInfo(conversationKey) == null)
-            FriendChat(people.Count > 0 ? people[0].User.Id : "");
+            FriendChat(chatFriends.Count > 0 ? chatFriends[0].User.Id : "");
     }
 
     void ShowFriend(Node row, int i)
     {
-        row.ShowFriend(people[i]);
-        string id = people[i].User.Id;
+        row.ShowFriend(chatFriends[i]);
+        string id = chatFriends[i].User.Id;
         ((Widget)row).Look = id == conversationKey ? "row_dark_selected" : "row_dark";
         row.Find("redDot").Visible = ChatLog.IsUnread(id);
     }
@@ -176,7 +176,7 @@ public sealed partial class ChatView()
         if (conversationKey != userId)
         {
             field.Set("");
-            if (people.TopFriendId != userId) people.TopFriendId = "";
+            if (chatFriends.TopFriendId != userId) chatFriends.TopFriendId = "";
             conversationKey = userId;
         }
         friendNameTxt.Text = TapFriendsAPI.Instance.GetFriendInfo(userId) is { } friend

@@ -87,7 +87,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     internal void AskRemove(FriendRecord friend)
     {
-        Ask("删除好友", new("确定删除{0}吗", $"[{friend.User.Nickname}]"), "确定", async () =>
+        Confirm("删除好友", new("确定删除{0}吗", $"[{friend.User.Nickname}]"), "确定", async () =>
         {
             await Friends.SetRichPresenceAwait("delete", friend.User.Id);
             await Friends.DeleteFriend(friend.User.Id);

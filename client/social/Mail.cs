@@ -70,7 +70,7 @@ public sealed class Mail
             string mode = Mark(Known(mail.gameMode ?? ""));
             string reasons = Mark(string.Join('/', (mail.accusationType ?? "").Split('/').Select(Known)));
             string target = mail.targetName is { } name ? Mark(name) : "";
-            string deducted = Number(mail.deductScore), total = Number(mail.deductTotalScore);
+            string deducted = FormatScore(mail.deductScore), total = FormatScore(mail.deductTotalScore);
             string[]? values = mail.key switch
             {
                 "举报反馈1" => [date, mode, reasons, deducted, total],
@@ -87,6 +87,6 @@ public sealed class Mail
     /// <summary>Returns the translation of a text, or the text itself: operators also write their own mails.</summary>
     static string Known(string text) => LocalizationUtil.FindTranslation(text) ?? text;
 
-    static string Number(int? score) => score is { } known ? Mark(Numbers.Format(known)) : "0";
+    static string FormatScore(int? score) => score is { } known ? Mark(Numbers.Format(known)) : "0";
     static string Mark(string words) => Gold + PlayerText.ToSingleLine(words) + "</color>";
 }

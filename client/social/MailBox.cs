@@ -74,12 +74,12 @@ public sealed class MailBox(Action<LocalizedText> say)
 
     public Task<Received> Claim(IReadOnlyList<Mail> mails)
     {
-        var claim = TakeInTurn(claiming, [.. mails]);
+        var claim = ClaimAfter(claiming, [.. mails]);
         claiming = claim;
         return claim;
     }
 
-    async Task<Received> TakeInTurn(Task before, Mail[] mails)
+    async Task<Received> ClaimAfter(Task before, Mail[] mails)
     {
         await before.ConfigureAwait(
             ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
@@ -97,7 +97,7 @@ public sealed class MailBox(Action<LocalizedText> say)
 
     async Task Claim(Mail mail, Received received)
     {
-        var (outcome, got) = await Store.Execute(new ClaimMailReward(mail.Id));
+        var (outcome, reward) = await Store.Execute(new ClaimMailReward(mail.Id));
         if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
         {
             received.Failure = outcome;
@@ -106,9 +106,9 @@ public sealed class MailBox(Action<LocalizedText> say)
         mail.IsReceived = true;
         mail.IsOpen = true;
         if (outcome == Outcome.AlreadyDone) return;                 // claimed from another client
-        if (got!.IsHeroOrSkin) received.Unlocked.Add(mail);
-        else received.Money.Add(got);
-        if (!got.IsHeroOrSkin && !mail.IsMoney)
-            say(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));
+        if (reward!.IsHeroOrSkin) received.Unlocked.Add(mail);
+        else received.Money.Add(reward);
+        if (!reward.IsHeroOrSkin && !mail.IsMoney)
+            say(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(reward)));
     }
 }

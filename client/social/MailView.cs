@@ -61,12 +61,12 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         bool takes = mail.HasUnclaimedReward;  // what the button says, even if another claim is in progress
         mailPopUp.Show(mail, () => _ = PressHandler.Run(App, async () =>
         {
-            await (takes ? Take(mail) : LoadingOverlay.For(Node, box.Remove(mail)));
+            await (takes ? Claim(mail) : LoadingOverlay.ShowWhile(Node, box.Remove(mail)));
             Refresh();
         }));
     }
 
-    async Task Take(Mail mail)
+    async Task Claim(Mail mail)
     {
         var received = await Receive([mail]);
         if (mail.IsMoney ? received.Money.Count > 0 : received.Unlocked.Count > 0) ShowToast("领取成功");
@@ -96,7 +96,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 
     void OnDeleteAll()
     {
-        Ask("提示", "确定删除所有已读邮件吗？", "确定", async () =>
+        Confirm("提示", "确定删除所有已读邮件吗？", "确定", async () =>
         {
             if (box.HasRewards)
             {

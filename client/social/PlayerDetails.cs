@@ -132,8 +132,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     async Task LookUpRank(Form form)
     {
-        int asked = openings, level = await PlayerAvatars.Rank(userId);
-        if (asked == openings) form.Rank.ShowRank(level, form.State);
+        int opening = openings, level = await PlayerAvatars.Rank(userId);
+        if (opening == openings) form.Rank.ShowRank(level, form.State);
     }
 
     /// <summary>
@@ -141,8 +141,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     /// </summary>
     async Task LookUp(Form form)
     {
-        int asked = openings;
-        if (await Friends.SearchUserById(userId) is not { } found || asked != openings) return;
+        int opening = openings;
+        if (await Friends.SearchUserById(userId) is not { } found || opening != openings) return;
         form.State.Text = State ?? FriendStatus.Presence(found.Online);
         if (url != "") return;
         url = found.User.Avatar;

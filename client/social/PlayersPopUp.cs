@@ -54,7 +54,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     void AskBlock(FriendRecord player)
     {
-        Ask("拉黑", new("确定拉黑{0}吗", $"[{player.User.Nickname}]"), "确定", async () =>
+        Confirm("拉黑", new("确定拉黑{0}吗", $"[{player.User.Nickname}]"), "确定", async () =>
         {
             await Friends.BlockFriend(player.User.Id);
             Remove(player);

@@ -9,7 +9,7 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class MainLoop : SynchronizationContext
 {
-    static readonly PerGame<Action<Exception>?> own = new();
+    static readonly PerGame<Action<Exception>?> current = new();
 
     readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Flow)> waiting = new();
     readonly AutoResetEvent arrived = new(false);
@@ -17,7 +17,7 @@ public sealed class MainLoop : SynchronizationContext
     /// <summary>
     /// Receives exceptions of continuations, so that the others still run. If it is null, as in tests, they are thrown.
     /// </summary>
-    public static Action<Exception>? ExceptionHandler { get => own.Value; set => own.Value = value; }
+    public static Action<Exception>? ExceptionHandler { get => current.Value; set => current.Value = value; }
 
     /// <summary>Installs a loop on the current thread, or returns the one that is there.</summary>
     public static MainLoop Install()

@@ -7,9 +7,9 @@ namespace Velmora.Screen;
 /// </summary>
 public static class Trace
 {
-    static readonly PerGame<TextWriter?> own = new();
+    static readonly PerGame<TextWriter?> current = new();
 
-    public static TextWriter? Out { get => own.Value; set => own.Value = value; }
+    public static TextWriter? Out { get => current.Value; set => current.Value = value; }
     public static bool IsOn => Out != null;
     public static void Line(string text) => Out?.WriteLine(text);
 

@@ -60,8 +60,8 @@ public readonly record struct ChestStage(int Keys, int Stage, int Opened)
     public static readonly TreasureChestType[] BigChests =
         [.. Enum.GetValues<TreasureChestType>().Where(static type => TreasureChestInfo.Of(type).SmallChestsNeeded > 0)];
 
-    public static ChestStage Of(HeirloomInventory gear) =>
-        new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, BigChests.Length - 1), gear.openChestCount);
+    public static ChestStage Of(HeirloomInventory inventory) =>
+        new(inventory.keyCount, Math.Clamp(inventory.chestIndex, 0, BigChests.Length - 1), inventory.openChestCount);
 
     public TreasureChestType BigChest => BigChests[Stage];
 
@@ -90,8 +90,8 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
 
     public override ChestContents Apply(ActionContext context)
     {
-        var gear = context.Get<HeirloomInventory>();
-        var progress = ChestStage.Of(gear);
+        var inventory = context.Get<HeirloomInventory>();
+        var progress = ChestStage.Of(inventory);
         if ((progress.Stage, progress.Opened) != (Stage, Opened))
             throw new CloudException(CloudError.AlreadyDone, "chests have been opened on another device");
         int count = progress.IsFull ? 1 : progress.Openable;
@@ -102,18 +102,18 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
         var contents = new ChestContents(tickets, Roll(info, context.Random));
         if (progress.IsFull)
         {
-            gear.chestIndex = (progress.Stage + 1) % ChestStage.BigChests.Length;
-            gear.openChestCount = 0;
+            inventory.chestIndex = (progress.Stage + 1) % ChestStage.BigChests.Length;
+            inventory.openChestCount = 0;
         }
         else
         {
-            gear.keyCount -= count * ChestStage.KeysPerChest;
-            gear.chestIndex = progress.Stage;
-            gear.openChestCount = progress.Opened + count;
+            inventory.keyCount -= count * ChestStage.KeysPerChest;
+            inventory.chestIndex = progress.Stage;
+            inventory.openChestCount = progress.Opened + count;
         }
         foreach (var part in contents.Parts)
-            if (gear.infos.Find(piece => piece.id == part.Id) is { } piece) piece.debris += part.Count;
-            else gear.infos.Add(new() { id = part.Id, level = 1, debris = part.Count });
+            if (inventory.infos.Find(heirloom => heirloom.id == part.Id) is { } heirloom) heirloom.debris += part.Count;
+            else inventory.infos.Add(new() { id = part.Id, level = 1, debris = part.Count });
         context.Grant(new(RewardKind.Tickets, tickets));
         return contents;
     }

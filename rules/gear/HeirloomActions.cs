@@ -18,14 +18,14 @@ public sealed record UpgradeHeirlooms([MaxSize(100)] HeirloomUpgrade[] Steps, bo
         int cash = 0;
         foreach (var (id, from, to) in Steps)
         {
-            if (pieces.Find(piece => piece.id == id) is not { } piece || piece.level != from)
+            if (pieces.Find(heirloom => heirloom.id == id) is not { } heirloom || heirloom.level != from)
                 throw new CloudException(CloudError.AlreadyDone, "the level of a piece has changed");
-            for (; piece.level < to; piece.level++)
+            for (; heirloom.level < to; heirloom.level++)
             {
-                if (!HeirloomLevel.CanUpgrade(piece))
+                if (!HeirloomLevel.CanUpgrade(heirloom))
                     throw new CloudException(CloudError.InsufficientBalance, "not enough parts");
-                cash += HeirloomLevel.GetUpgradeCash(piece.level, (InheritQuality)(id % 100));
-                piece.debris -= HeirloomLevel.GetUpgradeDebris(piece.level);
+                cash += HeirloomLevel.GetUpgradeCash(heirloom.level, (InheritQuality)(id % 100));
+                heirloom.debris -= HeirloomLevel.GetUpgradeDebris(heirloom.level);
             }
         }
         int price = WithVouchers ? cash / HeirloomLevel.TicketsPerVoucher : cash;
@@ -72,9 +72,9 @@ public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPa
 
     public override bool Apply(ActionContext context)
     {
-        var gear = context.Get<HeirloomInventory>();
-        var owned = gear.infos.Select(static piece => piece.id).ToHashSet();
-        var sets = gear.inheritPageInfos;
+        var inventory = context.Get<HeirloomInventory>();
+        var owned = inventory.infos.Select(static heirloom => heirloom.id).ToHashSet();
+        var sets = inventory.inheritPageInfos;
         if (!Pages.Keys.All(number => number >= 0 && number < sets.Count))
             throw new CloudException(CloudError.BadRequest, "there is no set with this number");
         if (!Pages.Values.All(IsValid))

@@ -20,6 +20,6 @@ public static class HeirloomLevel
         return price * quality switch { InheritQuality.Rare => 2, InheritQuality.Epic => 4, _ => 1 };
     }
 
-    public static bool CanUpgrade(InheritInfo piece) =>
-        piece.level < MaxLevel && piece.debris >= GetUpgradeDebris(piece.level);
+    public static bool CanUpgrade(InheritInfo heirloom) =>
+        heirloom.level < MaxLevel && heirloom.debris >= GetUpgradeDebris(heirloom.level);
 }

@@ -41,24 +41,24 @@ public static class Heirlooms
     /// </summary>
     public static RuntimePlayer ApplyTo(RuntimePlayer player, IReadOnlyList<AttributeInfo> totals)
     {
-        Fp Of(AttributeType type) => totals.FirstOrDefault(t => t.Type == type)?.Value ?? 0;
+        Fp GetTotal(AttributeType type) => totals.FirstOrDefault(t => t.Type == type)?.Value ?? 0;
         return player with
         {
-            MaxHealth = Of(AttributeType.MaxHealth),
-            HealthRegen = Of(AttributeType.HealthRegen),
-            PhysicalDamage = Of(AttributeType.PhysicalDamage),
-            MagicDamage = Of(AttributeType.MagicDamage),
-            PhysicalResistance = Of(AttributeType.PhysicalResistance),
-            MagicResistance = Of(AttributeType.MagicResistance),
-            Speed = Of(AttributeType.Speed),
-            AttackSpeedAddition = Of(AttributeType.AttackSpeedAddition),
-            CDReduction = Of(AttributeType.CDReduction),
-            PhysicalPierceThrough = Of(AttributeType.PhysicalPierceThrough),
-            MagicPierceThrough = Of(AttributeType.MagicPierceThrough),
-            CriticalHitProbability = Of(AttributeType.CriticalHitProbability),
-            CriticalHitEffect = Of(AttributeType.CriticalHitEffect),
-            PhysicalBloodSucking = Of(AttributeType.PhysicalBloodSucking),
-            MagicBloodSucking = Of(AttributeType.MagicBloodSucking)
+            MaxHealth = GetTotal(AttributeType.MaxHealth),
+            HealthRegen = GetTotal(AttributeType.HealthRegen),
+            PhysicalDamage = GetTotal(AttributeType.PhysicalDamage),
+            MagicDamage = GetTotal(AttributeType.MagicDamage),
+            PhysicalResistance = GetTotal(AttributeType.PhysicalResistance),
+            MagicResistance = GetTotal(AttributeType.MagicResistance),
+            Speed = GetTotal(AttributeType.Speed),
+            AttackSpeedAddition = GetTotal(AttributeType.AttackSpeedAddition),
+            CDReduction = GetTotal(AttributeType.CDReduction),
+            PhysicalPierceThrough = GetTotal(AttributeType.PhysicalPierceThrough),
+            MagicPierceThrough = GetTotal(AttributeType.MagicPierceThrough),
+            CriticalHitProbability = GetTotal(AttributeType.CriticalHitProbability),
+            CriticalHitEffect = GetTotal(AttributeType.CriticalHitEffect),
+            PhysicalBloodSucking = GetTotal(AttributeType.PhysicalBloodSucking),
+            MagicBloodSucking = GetTotal(AttributeType.MagicBloodSucking)
         };
     }
 }

@@ -37,8 +37,10 @@ public static class PropertyKey
         new(name, value => value is int n && Enum.IsDefined((T)(object)n) ? (T)(object)n : missing,
             static value => Convert.ToInt32(value));
 
-    public static T Get<T>(this Properties has, PropertyKey<T> key) => key.Read(has[key.Name]);
-    public static T Get<T>(this Properties has, PropertyKey<T> key, T missing) => has.Has(key) ? has.Get(key) : missing;
-    public static bool Has<T>(this Properties has, PropertyKey<T> key) => has.Has(key.Name);
-    public static void Add<T>(this Properties has, PropertyKey<T> key, T value) => has[key.Name] = key.Write(value);
+    public static T Get<T>(this Properties properties, PropertyKey<T> key) => key.Read(properties[key.Name]);
+    public static T Get<T>(this Properties properties, PropertyKey<T> key, T missing) =>
+        properties.Has(key) ? properties.Get(key) : missing;
+    public static bool Has<T>(this Properties properties, PropertyKey<T> key) => properties.Has(key.Name);
+    public static void Add<T>(this Properties properties, PropertyKey<T> key, T value) =>
+        properties[key.Name] = key.Write(value);
 }

@@ -27,15 +27,15 @@ public static class FairPlay
         PlayedBadly: hero.Score <= GetAverageScore(scores, hero) - 2.4f, InsultedOthers: curses > MaxInsults);
 
     /// <summary>Returns the misconduct that costs credit even if nobody reports it.</summary>
-    public static IEnumerable<(string Reason, int Cut)> GetAutomaticPenalties(Conduct seen)
+    public static IEnumerable<(string Reason, int Cut)> GetAutomaticPenalties(Conduct conduct)
     {
-        if (seen.WasIdle) yield return (Reasons[0], IdlePenalty);
-        if (seen is { FedOpponents: true, PlayedBadly: true }) yield return (Reasons[1], FeedingPenalty);
-        if (seen.InsultedOthers) yield return (Reasons[2], InsultPenalty);
+        if (conduct.WasIdle) yield return (Reasons[0], IdlePenalty);
+        if (conduct is { FedOpponents: true, PlayedBadly: true }) yield return (Reasons[1], FeedingPenalty);
+        if (conduct.InsultedOthers) yield return (Reasons[2], InsultPenalty);
     }
 
     static float GetAverageScore(MatchScores scores, HeroResult hero) =>
-        scores.Team(hero.Team).Sum(static mate => mate.Score) / scores.TeamSize;
+        scores.Team(hero.Team).Sum(static teamMate => teamMate.Score) / scores.TeamSize;
 
     /// <summary>Returns the share of the opponents' kills that were deaths of this hero.</summary>
     static float DeathShare(MatchScores scores, HeroResult hero) =>
@@ -73,17 +73,17 @@ public static class FairPlay
     /// whichever the reporter chose.
     /// </summary>
     /// <param name="isSingle">whether only one player has reported the hero</param>
-    public static (string Reason, int Cut)[] GetProvenPenalties(MatchScores scores, Conduct seen, bool isSingle)
+    public static (string Reason, int Cut)[] GetProvenPenalties(MatchScores scores, Conduct conduct, bool isSingle)
     {
         var all = new List<(string, int)>();
-        if (seen.WasIdle) all.Add((Reasons[0], isSingle ? 6 : 4));
-        if (seen.FedOpponents || seen.PlayedBadly)
+        if (conduct.WasIdle) all.Add((Reasons[0], isSingle ? 6 : 4));
+        if (conduct.FedOpponents || conduct.PlayedBadly)
         {
-            int deathsScore = seen.FedOpponents ? GetMultipleDeathsScore(scores, seen.Hero, isSingle) : 0;
-            int ratingScore = seen.PlayedBadly ? GetLowRatingScore(scores, seen.Hero, isSingle) : 0;
+            int deathsScore = conduct.FedOpponents ? GetMultipleDeathsScore(scores, conduct.Hero, isSingle) : 0;
+            int ratingScore = conduct.PlayedBadly ? GetLowRatingScore(scores, conduct.Hero, isSingle) : 0;
             all.Add((Reasons[1], -Math.Min(deathsScore, ratingScore)));
         }
-        if (seen.InsultedOthers) all.Add((Reasons[2], isSingle ? 4 : 2));
+        if (conduct.InsultedOthers) all.Add((Reasons[2], isSingle ? 4 : 2));
         return [.. all];
     }
 }

@@ -34,9 +34,10 @@ public sealed partial class MatchScores
         if (IsBest(hero))
         {
             float rests = 0;
-            foreach (var mate in Team(hero.Team))
-                if (!IsBest(mate))
-                    rests += (isWinner ? Exact(mate) / won * forWinners : forLosers * (Exact(mate) / lost)) % 10;
+            foreach (var teamMate in Team(hero.Team))
+                if (!IsBest(teamMate))
+                    rests += (isWinner ? Exact(teamMate) / won * forWinners
+                        : forLosers * (Exact(teamMate) / lost)) % 10;
             payout = share + Round(rests);
             if (!isWinner)
             {

@@ -24,17 +24,17 @@ public sealed partial class MatchScores
             score = hero.Score,
             isMvp = GetMvp(hero.Team) == hero,
         };
-        (info.damage, info.damagePercentVal) = GetWithTeamShare(hero, static one => one.Did.TotalDamage);
+        (info.damage, info.damagePercentVal) = GetWithTeamShare(hero, static member => member.Did.TotalDamage);
         (info.sufferDamage, info.sufferDamagePercentVal) =
-            GetWithTeamShare(hero, static one => one.Did.TotalSufferDamage);
-        (info.coin, info.coinPercentVal) = GetWithTeamShare(hero, static one => one.TotalCoins);
+            GetWithTeamShare(hero, static member => member.Did.TotalSufferDamage);
+        (info.coin, info.coinPercentVal) = GetWithTeamShare(hero, static member => member.TotalCoins);
         return info;
     }
 
     /// <summary>Returns one of the hero's numbers, and its share of the team's total.</summary>
     (int, float) GetWithTeamShare(HeroResult hero, Func<HeroResult, Fp> number)
     {
-        int all = Team(hero.Team).Sum(mate => number(mate).FloorToInt);
+        int all = Team(hero.Team).Sum(teamMate => number(teamMate).FloorToInt);
         return (number(hero).FloorToInt, all < 1 ? 0 : Math.Clamp(number(hero).ToFloat() / all, 0, 1));
     }
 }

@@ -12,13 +12,13 @@ public sealed partial class MatchScores
     const int NoRank = 3;
 
     /// <param name="winTeam">-1 if no team has won yet</param>
-    /// <param name="own">the viewer's hero; none for spectators</param>
-    public MatchScores(IEnumerable<HeroResult> heroes, int winTeam, EntityRef own = default)
+    /// <param name="localHero">the viewer's hero; none for spectators</param>
+    public MatchScores(IEnumerable<HeroResult> heroes, int winTeam, EntityRef localHero = default)
     {
         Heroes = [.. heroes];
         WinTeam = winTeam;
         foreach (var hero in Heroes) hero.Score = GetMvpScore(hero);
-        LocalHero = Array.Find(Heroes, hero => hero.Hero == own);
+        LocalHero = Array.Find(Heroes, hero => hero.Hero == localHero);
     }
 
     /// <summary>In the order of the match, which is the same on all machines.</summary>
@@ -56,12 +56,12 @@ public sealed partial class MatchScores
         return CountsFor(hero) ? change : Math.Min(change, 0);
     }
 
-    public static MatchScores Of(Frame frame, int winTeam, EntityRef own = default)
+    public static MatchScores Of(Frame frame, int winTeam, EntityRef localHero = default)
     {
         var heroes = new List<HeroResult>();
         foreach (var hero in frame.With<Score, PlayerData, CharacterData>()) heroes.Add(HeroResult.Of(frame, hero));
         ref var global = ref frame.Global;
-        return new(heroes, winTeam, own)
+        return new(heroes, winTeam, localHero)
         {
             GameTime = global.GameTime,
             Kills = [global.TeamScores[0].HeroKills, global.TeamScores[1].HeroKills],
@@ -80,8 +80,8 @@ public sealed partial class MatchScores
     float GetMvpScore(HeroResult hero)
     {
         float damage = hero.Did.TotalDamage.ToFloat(), suffered = hero.Did.TotalSufferDamage.ToFloat();
-        int dealt = Team(hero.Team).Sum(static mate => mate.Did.TotalDamage.FloorToInt);
-        int taken = Team(hero.Team).Sum(static mate => mate.Did.TotalSufferDamage.FloorToInt);
+        int dealt = Team(hero.Team).Sum(static teamMate => teamMate.Did.TotalDamage.FloorToInt);
+        int taken = Team(hero.Team).Sum(static teamMate => teamMate.Did.TotalSufferDamage.FloorToInt);
         float control = hero.IsRemote ? 0 : (float)Math.Log(hero.Did.TotalControlTime.ToFloat() + 1, 100);
         float fight = 4.6f * (float)Math.Log10(
             (float)Math.Pow(.8f, hero.Did.Deaths) * (1.4f * hero.Did.HeroKills + .7f * hero.Did.HeroAssists) + .4f);
@@ -106,7 +106,7 @@ public sealed partial class MatchScores
     /// Returns the hero's place in the team, from 1. Equal ratings share a place, and heroes rated 0 are always last.
     /// </summary>
     public int GetScoreRanking(HeroResult hero) =>
-        hero.Score == 0 ? NoRank : 1 + Team(hero.Team).Count(mate => mate.Score > hero.Score);
+        hero.Score == 0 ? NoRank : 1 + Team(hero.Team).Count(teamMate => teamMate.Score > hero.Score);
 
     public bool IsBest(HeroResult hero) => GetScoreRanking(hero) == 1;
 
@@ -136,11 +136,11 @@ public sealed partial class MatchScores
         minScore = 10;
         float sum = 0;
         int count = 0;
-        foreach (var mate in Team(LocalHero?.Team ?? -1))
+        foreach (var teamMate in Team(LocalHero?.Team ?? -1))
         {
-            if (mate == LocalHero && !isContainSelf) continue;
-            sum += mate.Score;
-            minScore = Math.Min(minScore, mate.Score);
+            if (teamMate == LocalHero && !isContainSelf) continue;
+            sum += teamMate.Score;
+            minScore = Math.Min(minScore, teamMate.Score);
             count++;
         }
         return sum / count;
@@ -154,13 +154,13 @@ public sealed partial class MatchScores
     public bool IsScoreImpunity(HeroResult hero)
     {
         if (hero.Team == WinTeam || !IsBest(hero)) return false;
-        float sum = 0, lowest = 0;
-        foreach (var mate in Team(hero.Team))
+        float sum = 0, minScore = 0;
+        foreach (var teamMate in Team(hero.Team))
         {
-            if (mate == hero) continue;
-            sum += mate.Score;
-            if (lowest == 0 || mate.Score < lowest) lowest = mate.Score;
+            if (teamMate == hero) continue;
+            sum += teamMate.Score;
+            if (minScore == 0 || teamMate.Score < minScore) minScore = teamMate.Score;
         }
-        return hero.Score > lowest + 3.5f || hero.Score > sum * .5f + 2.8f;
+        return hero.Score > minScore + 3.5f || hero.Score > sum * .5f + 2.8f;
     }
 }

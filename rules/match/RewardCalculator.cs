@@ -16,8 +16,8 @@ public static class RewardCalculator
     public const int MinCountedSeconds = 180;
 
     /// <summary>Just below a third, as a fixed-point number.</summary>
-    const long LongestIdleShare = 21845;
-    static readonly Fp longestIdle = 90;
+    const long MaxIdleShare = 21845;
+    static readonly Fp maxIdleSeconds = 90;
 
     /// <summary>The reward of the tutorial.</summary>
     public static readonly (int Coin, int Xp) TutorialReward = (50, 50);
@@ -27,30 +27,30 @@ public static class RewardCalculator
     /// too long.
     /// </summary>
     public static bool IsCounted(Fp gameTime, Fp idle) =>
-        gameTime > MinCountedSeconds && Fp.SafeDiv(idle, gameTime).Raw <= LongestIdleShare && idle <= longestIdle;
+        gameTime > MinCountedSeconds && Fp.SafeDiv(idle, gameTime).Raw <= MaxIdleShare && idle <= maxIdleSeconds;
 
     /// <summary>
     /// Returns whether the player was idle for too long. In the first two minutes, only the total time matters.
     /// </summary>
     public static bool IsHangUp(Fp gameTime, Fp idle) =>
-        gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > LongestIdleShare || idle > longestIdle;
+        gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > MaxIdleShare || idle > maxIdleSeconds;
 
     /// <summary>
     /// Returns whether the player was idle for so long that the match gives neither coins nor experience.
     /// </summary>
     public static bool ForfeitsReward(int seconds, Fp idle) =>
-        seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle;
+        seconds >= 121 && idle.Raw / seconds > MaxIdleShare || idle > maxIdleSeconds;
 
-    /// <param name="foes">
+    /// <param name="opponents">
     /// in rooms, players could let each other win one short match after the other, so these don't give more than a long
     /// one
     /// </param>
     /// <returns>no coins for idle players, and null for their experience</returns>
     public static (int Coin, int? Xp) GetCoinsAndXp(int seconds, bool isWin, Fp idle, float score,
-        Opponents foes = Opponents.Strangers)
+        Opponents opponents = Opponents.Strangers)
     {
         if (ForfeitsReward(seconds, idle)) return (0, null);
-        if (foes == Opponents.Guests) score *= Math.Min(1, (float)seconds / FullBonusSeconds);
+        if (opponents == Opponents.Guests) score *= Math.Min(1, (float)seconds / FullBonusSeconds);
         var (coin, xp) = (seconds >= FullRewardSeconds, isWin) switch
         {
             (true, true) => (90, Round(score * 10) + 90),
@@ -64,7 +64,7 @@ public static class RewardCalculator
     /// <param name="rank">the place in the team</param>
     /// <param name="mean">average rating of the team mates; <c>lowest</c> is their lowest one</param>
     /// <param name="isFirstWin">whether it is the player's first win of the day</param>
-    public static int GetChestKeys(bool isWin, float score, int rank, float mean, float lowest, bool isFirstWin)
+    public static int GetChestKeys(bool isWin, float score, int rank, float mean, float minScore, bool isFirstWin)
     {
         int bonus = score switch { < 8 => 0, < 9 => 1, < 11 => 2, < 13 => 3, _ => 4 };
         if (isWin)
@@ -72,7 +72,7 @@ public static class RewardCalculator
             int winKeys = score >= 8 && rank == 1 ? 18 : 15;
             return bonus + winKeys + (isFirstWin ? 15 : 0);
         }
-        bool outplayedTeam = rank == 1 && score >= 6 && (score >= mean + 2.8f || score >= lowest + 3.5f);
+        bool outplayedTeam = rank == 1 && score >= 6 && (score >= mean + 2.8f || score >= minScore + 3.5f);
         return bonus + 5 + (outplayedTeam ? 10 : 0);
     }
 

@@ -75,7 +75,7 @@ public static class Settlement
         }
         if (gains.HasFlag(MatchRewards.Open)) MatchTasks.ReportMatch(context, scores, seat);
         if (gains.HasFlag(MatchRewards.Open) && scores.GameTime >= RewardCalculator.MinCountedSeconds)
-            outcome = outcome with { Keys = GiveKeys(context, scores) };
+            outcome = outcome with { Keys = GrantKeys(context, scores) };
         if (gains.HasFlag(MatchRewards.Credit)) RestoreCredit(context.Get<Credit>(), scores, seat, context.Now);
         return outcome;
     }
@@ -152,15 +152,15 @@ public static class Settlement
     }
 
     /// <summary>Adds chest keys. The first win of a day brings more.</summary>
-    static int GiveKeys(ActionContext context, MatchScores scores)
+    static int GrantKeys(ActionContext context, MatchScores scores)
     {
         var battles = context.Get<MatchStatistics>();
         string today = Beijing.FormatDay(context.Now);
         bool isFirstWin = scores.IsWin && battles.lastWin != today;
         if (isFirstWin) battles.lastWin = today;
-        float mean = scores.GetTeamAverageScore(isContainSelf: false, out float lowest);
+        float mean = scores.GetTeamAverageScore(isContainSelf: false, out float minScore);
         int keys = RewardCalculator.GetChestKeys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(),
-            mean, lowest, isFirstWin);
+            mean, minScore, isFirstWin);
         context.Get<HeirloomInventory>().keyCount += keys;
         return keys;
     }

@@ -44,7 +44,7 @@ public sealed class PetHomeCheck(DataFolder data)
                         $"the iconIndex must be {i}, its position in the list");
             }
         foreach (string list in (string[])["events", "chatBubblels"])
-            Require(Items(list).Exists(static one => one["conditions"] is not { Items.Count: > 0 }),
+            Require(Items(list).Exists(static node => node["conditions"] is not { Items.Count: > 0 }),
                 table[list] ?? table, "at least one entry must have no conditions, or some cats have none");
         foreach (var cat in Items("cats")) data.RequireFile(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
     }

@@ -5,7 +5,7 @@ namespace Velmora.Rules;
 public partial class PetHomeRules
 {
     // the shortest trip in seconds, and the range of minutes until a planned trip begins
-    const int ShortestTrip = 3 * Hour, EarliestStart = 10, LatestStart = 59;
+    const int MinTripSeconds = 3 * Hour, EarliestStart = 10, LatestStart = 59;
 
     /// <summary>
     /// The <see cref="CatEventInfo.count"/> of a cat that is back with a letter. Before that, it counts the
@@ -39,7 +39,7 @@ public partial class PetHomeRules
     bool IsOut(CatEventInfo trip)
     {
         if (trip.id < 0 || trip.count == ReturnedWithLetter || trip.time >= now) return false;
-        if (now - trip.time <= ShortestTrip || now - trip.updateTime <= HalfHour) return true;
+        if (now - trip.time <= MinTripSeconds || now - trip.updateTime <= HalfHour) return true;
         bool isBack = books.Random.Next(100) < trip.count * 20 - Info.Cats.Count * 10 + 90;
         (trip.count, trip.updateTime) = isBack ? (ReturnedWithLetter, 0) : (trip.count + 1, now);
         return !isBack;

@@ -7,19 +7,19 @@ namespace Velmora.Rules;
 public sealed record ClaimMailReward([MaxSize(MaxSize.Id)] string Id) : IChange<ActionResult<Reward>>
 {
     /// <returns>null if it has no reward that this version knows</returns>
-    public static Reward? GetReward(PlayerMail letter)
+    public static Reward? GetReward(PlayerMail mail)
     {
-        return letter.rewardType switch
+        return mail.rewardType switch
         {
             1 => GetAmount(RewardKind.Coins),
             4 => GetAmount(RewardKind.Vouchers),
-            2 or 3 => Reward.HeroOrSkin(letter.rewardContent),
+            2 or 3 => Reward.HeroOrSkin(mail.rewardContent),
             _ => null
         };
 
         Reward? GetAmount(RewardKind kind)
         {
-            string amount = letter.rewardContent;
+            string amount = mail.rewardContent;
             bool isNumber = int.TryParse(amount, NumberStyles.None, CultureInfo.InvariantCulture, out int count);
             return isNumber && count > 0 ? new(kind, count) : null;
         }

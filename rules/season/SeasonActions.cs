@@ -22,14 +22,15 @@ public sealed record ClaimSeasonRewards([MaxSize(1000)] int Season,
         foreach (var (level, isElite) in levels.Distinct())
         {
             if (!pass.IsClaimable(level, isElite)) continue;
-            if (config.Of(level, isElite) is not { rewardType: not BattlePassRewardInfo.Chest } reward) continue;
+            if (config.GetLevelReward(level, isElite) is not { rewardType: not BattlePassRewardInfo.Chest } reward)
+                continue;
             received.Add(context.Grant(config.GetReward(reward, Season)));
             pass.Received(isElite).Add(level);
         }
         if (received.Count == 0)
             throw new CloudException(CloudError.AlreadyDone, "none of these rewards can be claimed");
-        return [.. received.GroupBy(static gift => (gift.Kind, gift.Key))
-            .Select(static alike => alike.First() with { Count = alike.Sum(static gift => gift.Count) })];
+        return [.. received.GroupBy(static reward => (reward.Kind, reward.Key))
+            .Select(static alike => alike.First() with { Count = alike.Sum(static reward => reward.Count) })];
     }
 }
 

@@ -19,7 +19,7 @@ public sealed class BattlePassRewardConfig : IRow
     /// <summary>The rewards by level. ordinary: for all players. elite: for those who have the elite pass.</summary>
     public BattlePassRewardInfo[] ordinary = [], elite = [];
 
-    public BattlePassRewardInfo Of(int level, bool isElite) => (isElite ? elite : ordinary)[level - 1];
+    public BattlePassRewardInfo GetLevelReward(int level, bool isElite) => (isElite ? elite : ordinary)[level - 1];
 
     /// <summary>Returns what a level gives. For a hero chest, the player chooses instead.</summary>
     /// <param name="season">from 1; not always the current one, because rewards can be claimed after a season</param>

@@ -93,11 +93,11 @@ public sealed class Prices : IRow
 public sealed record BuyItem(RewardKind Kind, [MaxSize(MaxSize.Id)] string Key, bool WithVouchers,
     [MaxSize(1_000_000)] int Price) : PlayerAction<bool>()
 {
-    const int LongestKey = 40;
+    const int MaxKeyLength = 40;
 
     public override bool Apply(ActionContext context)
     {
-        if (Key.Length > LongestKey || Kind == RewardKind.Hero && Key.Contains('_'))
+        if (Key.Length > MaxKeyLength || Kind == RewardKind.Hero && Key.Contains('_'))
             throw new CloudException(CloudError.BadRequest, "this key is unknown");
         if (context.Owns(Kind, Key)) throw new CloudException(CloudError.AlreadyDone, "the player already has it");
         int price = context.Get<Prices>().GetPrice(Kind, Key, WithVouchers);

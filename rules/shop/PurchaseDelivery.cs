@@ -26,7 +26,7 @@ public sealed record CollectPurchases([MaxSize(MaxSize.Id)] string? Hero = null,
 public sealed record BeginStarterPackPurchase([MaxSize(MaxSize.Id)] string Attempt) : PlayerAction<bool>
 {
     /// <summary>The longest time that a payment may take.</summary>
-    static readonly TimeSpan longest = TimeSpan.FromMinutes(10);
+    static readonly TimeSpan maxPaymentTime = TimeSpan.FromMinutes(10);
 
     public override bool Apply(ActionContext context)
     {
@@ -34,7 +34,7 @@ public sealed record BeginStarterPackPurchase([MaxSize(MaxSize.Id)] string Attem
         if (account.isBuyNoviceGiftPack)
             throw new CloudException(CloudError.AlreadyDone, "the player already has the starter pack");
         var since = context.Now - account.packAttemptTime;
-        if (account.packAttempt != Attempt && since >= TimeSpan.Zero && since < longest)
+        if (account.packAttempt != Attempt && since >= TimeSpan.Zero && since < maxPaymentTime)
             throw new CloudException(CloudError.Changed, "another payment for it may still come");
         (account.packAttempt, account.packAttemptTime) = (Attempt, context.Now);
         return true;

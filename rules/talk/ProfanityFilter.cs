@@ -36,7 +36,7 @@ public sealed class ProfanityFilter
     readonly Dictionary<char, char> simplified = [];
 
     /// <summary>The largest number of words in a phrase, and of letters in a word.</summary>
-    int longest, longestWord;
+    int maxWords, maxLetters;
 
     /// <summary>
     /// Reads lists of words, separated by commas. A line starts with "insults:", "others:" or "fine:"; without that,
@@ -57,12 +57,12 @@ public sealed class ProfanityFilter
                     simplified[entry[0]] = entry[1];
                     continue;
                 }
-                string word = new([.. Fold(entry).Select(static letter => letter.Char)]);
+                string word = new([.. Simplify(entry).Select(static letter => letter.Char)]);
                 if (kind == "fine") harmless.Add(word);
                 else if (IsIdeograph(word[0])) phrases.Add((word, kind == "insults"));
                 else words[word] = kind == "insults";
-                longest = Math.Max(longest, word.Count(static letter => letter == ' ') + 1);
-                longestWord = Math.Max(longestWord, word.Length);
+                maxWords = Math.Max(maxWords, word.Count(static letter => letter == ' ') + 1);
+                maxLetters = Math.Max(maxLetters, word.Length);
             }
         }
     }
@@ -77,7 +77,7 @@ public sealed class ProfanityFilter
     /// <summary>Returns where the banned words are, in the order of the text.</summary>
     public List<(int Start, int Length, bool IsInsult)> Find(string text)
     {
-        var letters = Fold(text);
+        var letters = Simplify(text);
         var found = new List<(int, int, bool)>();
         string folded = new([.. letters.Select(static letter => letter.Char)]);
         var ideographs = Only(IsIdeograph);
@@ -100,14 +100,14 @@ public sealed class ProfanityFilter
         var tokens = Tokens(folded);
         for (int first = 0; first < tokens.Count; first++)
         {
-            for (int last = Math.Min(first + longest, tokens.Count) - 1; last >= first; last--)
+            for (int last = Math.Min(first + maxWords, tokens.Count) - 1; last >= first; last--)
             {
                 string joined = string.Join(' ', tokens[first..(last + 1)].Select(token => folded[token]));
                 if (words.TryGetValue(joined, out bool isInsult))
                     Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
             }
             var spelled = new StringBuilder();
-            int spelledEnd = Math.Min(first + longestWord, tokens.Count);
+            int spelledEnd = Math.Min(first + maxLetters, tokens.Count);
             for (int last = first; last < spelledEnd && tokens[last].End.Value - tokens[last].Start.Value == 1; last++)
             {
                 spelled.Append(folded[tokens[last].Start.Value]);
@@ -180,7 +180,7 @@ public sealed class ProfanityFilter
     /// Returns the text in lower case and without accents. Invisible characters and the symbols of <see
     /// cref="HidingSymbols"/> are left out.
     /// </summary>
-    List<Letter> Fold(string text)
+    List<Letter> Simplify(string text)
     {
         var letters = new List<Letter>(text.Length);
         for (int i = 0; i < text.Length; i++)

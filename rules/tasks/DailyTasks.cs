@@ -11,14 +11,14 @@ public static class DailyTasks
     /// <param name="card">a monthly card completes its task by itself while it is valid</param>
     /// <param name="today">the current time in Beijing</param>
     /// <param name="day">null for today, or the last day before it on which the player was here</param>
-    public static DC Read(DailyTaskProgress own, TaskCatalogue catalogue, MonthlyCard card, DateTime today,
+    public static DC Read(DailyTaskProgress progress, TaskCatalogue catalogue, MonthlyCard card, DateTime today,
         string? day = null)
     {
         string now = Beijing.FormatDay(today);
         bool isLast = day != null && day != now;
-        if (isLast && (day == "" || own.SwitchTo(now).lastDay != day))
+        if (isLast && (day == "" || progress.SwitchTo(now).lastDay != day))
             throw new CloudException(CloudError.NotAvailable, "this day's tasks can't be claimed any more");
-        var kept = isLast ? own.lastChallenges : own.SwitchTo(now).challenges;
+        var kept = isLast ? progress.lastChallenges : progress.SwitchTo(now).challenges;
         var tasks = new DC { day = day ?? now };
         tasks.Copy(kept.Count > 0 ? kept : catalogue.challenges);
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))

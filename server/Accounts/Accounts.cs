@@ -33,7 +33,7 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     {
         // An unused challenge stays valid: an abandoned request may arrive after its repeat, and must not replace the
         // challenge.
-        dispatcher.HandleAnonymous<AskChallenge, string>((client, _) =>
+        dispatcher.HandleAnonymous<GetChallenge, string>((client, _) =>
             Task.FromResult(client.Challenge ??= CreateSecret()));
         dispatcher.HandleAnonymous<SignInWithKey, SignedIn>(async (client, request) =>
         {
@@ -166,15 +166,15 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         string? challenge = client.Challenge;
         client.Challenge = null;
         if (challenge == null) throw new CloudException(CloudError.StaleChallenge, "this connection has no challenge");
-        var refusal = new CloudException(CloudError.Forbidden, "the device's signature is invalid");
+        var exception = new CloudException(CloudError.Forbidden, "the device's signature is invalid");
         using var device = ECDsa.Create();
         try
         {
             device.ImportSubjectPublicKeyInfo(key, out _);
             byte[] signed = DeviceKey.GetBytesToSign(challenge, client.ServerHost);
-            if (!device.VerifyData(signed, signature, HashAlgorithmName.SHA256)) throw refusal;
+            if (!device.VerifyData(signed, signature, HashAlgorithmName.SHA256)) throw exception;
         }
-        catch (CryptographicException) { throw refusal; }
+        catch (CryptographicException) { throw exception; }
         return Hash(key);
     }
 

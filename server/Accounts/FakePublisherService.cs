@@ -16,7 +16,7 @@ sealed class FakePublisherService(Edition edition)
 
     public void MapEndpoints(IEndpointRouteBuilder web) => web.MapPost(Path, context =>
     {
-        if (context.Connection.RemoteIpAddress is not { } from || !IPAddress.IsLoopback(from))
+        if (context.Connection.RemoteIpAddress is not { } ipAddress || !IPAddress.IsLoopback(ipAddress))
         {
             context.Response.StatusCode = StatusCodes.Status404NotFound;
             return Task.CompletedTask;

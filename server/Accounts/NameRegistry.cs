@@ -62,7 +62,7 @@ sealed class NameRegistry(RowStore store, string data)
         if (PlayerName.Truncate(name) != name) throw new CloudException(CloudError.BadRequest, "this name is too long");
         if (words.Value.HasBannedWord(name))
             throw new CloudException(CloudError.BadRequest, "this name contains a banned word");
-        if (PlayerName.FindProblem(name) is { } fault) throw new CloudException(CloudError.BadRequest, fault);
+        if (PlayerName.FindProblem(name) is { } error) throw new CloudException(CloudError.BadRequest, error);
         return name;
     }
 }

@@ -24,7 +24,7 @@ sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
         lock (waiting)
         {
             var now = clock.GetElapsedTime(0);
-            if (now - lastCleanup > maxSilence) Forget(now);
+            if (now - lastCleanup > maxSilence) RemoveIdle(now);
             var others = waiting.GetValueOrDefault(client.IpAddress);
             var since = now;
             if (others != null && others.Remove(client.ConnectionId, out var before)) since = before.Since;
@@ -45,7 +45,7 @@ sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
         throw new CloudException(CloudError.RateLimited, "other new accounts from this IP address come first");
     }
 
-    void Forget(TimeSpan now)
+    void RemoveIdle(TimeSpan now)
     {
         lastCleanup = now;
         foreach (var (address, all) in waiting)

@@ -4,7 +4,7 @@ namespace Velmora.Server;
 interface IPlatform
 {
     /// <summary>Returns the user's ID on the platform. Throws if the proof is invalid.</summary>
-    Task<string> Verify(Dictionary<string, string> proof);
+    Task<string> Verify(Dictionary<string, string> credentials);
 
     /// <summary>Returns the address of the user's avatar on the platform.</summary>
     Task<string> FindAvatar(string accessToken, string macKey);
@@ -33,8 +33,8 @@ static class Platforms
 /// </summary>
 sealed class FakePlatform : IPlatform
 {
-    public Task<string> Verify(Dictionary<string, string> proof) =>
-        proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.MaxNicknameLength } name
+    public Task<string> Verify(Dictionary<string, string> credentials) =>
+        credentials.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.MaxNicknameLength } name
             ? Task.FromResult(name)
             : throw new CloudException(CloudError.BadRequest, "the proof must contain a name");
 

@@ -185,9 +185,9 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         if (!await RowStore.Has<PlayerProfile>(work, other))
             throw new CloudException(CloudError.NotFound, "there is no such player");
         quotas.Reserve(Limits.NewConversations, accountId, players.GetIpAddress(accountId));
-        var talk = await Create(work, key, accountId + "&" + other, isTransient: false);
-        foreach (var player in pair) await SetRead(work, talk, player, null);
-        return talk;
+        var conversation = await Create(work, key, accountId + "&" + other, isTransient: false);
+        foreach (var player in pair) await SetRead(work, conversation, player, null);
+        return conversation;
     }
 
     static async Task<Conversation?> Find(UnitOfWork work, string key)
@@ -208,13 +208,13 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// <summary>Stores how far a member has read. Null only adds the member.</summary>
     /// <param name="after">Change it only if the member has read up to this number.</param>
     /// <param name="speaks">The member has sent the message themselves.</param>
-    async Task SetRead(UnitOfWork work, Conversation talk, string player, long? number, long after = 0,
+    async Task SetRead(UnitOfWork work, Conversation conversation, string player, long? number, long after = 0,
         bool speaks = false)
     {
-        string id = talk.Id + ":" + player;
+        string id = conversation.Id + ":" + player;
         if (number is not { } lastRead)
         {
-            await store.Add(work, player, new ConversationMember(talk.Id, talk.Name), id);
+            await store.Add(work, player, new ConversationMember(conversation.Id, conversation.Name), id);
             return;
         }
         var row = await store.Lock<ConversationMember>(work, id);
@@ -232,27 +232,27 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     {
         if (await IsMuted(work, accountId))
             throw new CloudException(CloudError.Forbidden, "this player is muted for a while");
-        var talk = await work.QueryFirst<RevisionedRow>($"""
+        var conversationRow = await work.QueryFirst<RevisionedRow>($"""
             update record set revision = revision + 1, updated = @Now
             where class = '{StoredConversation.Class}' and id = @Conversation
             returning id, revision, data
             """, new { send.Conversation, Now = clock.GetUtcNow().ToUnixTimeMilliseconds() }) ?? throw NotFound();
-        var (name, isTransient) = talk.Read<StoredConversation>();
+        var (name, isTransient) = conversationRow.Read<StoredConversation>();
         string[] members = isTransient ? []
-            : [.. (await RowStore.GetByIdPrefix<ConversationMember>(work, talk.Id))
+            : [.. (await RowStore.GetByIdPrefix<ConversationMember>(work, conversationRow.Id))
                 .Select(static member => member.Owner)];
         if (!isTransient && !members.Contains(accountId)) throw NotFound();
         if (isTransient) quotas.Reserve(Limits.PublicMessages, accountId, players.GetIpAddress(accountId));
         // Players who only write now and then are heard even while a crowd floods the room.
-        if (isTransient && !roomLimit.TryAcquire(talk.Id) && !playerLimit.TryAcquire(accountId))
+        if (isTransient && !roomLimit.TryAcquire(conversationRow.Id) && !playerLimit.TryAcquire(accountId))
             throw new CloudException(CloudError.RateLimited, "too many messages in this room at the moment");
         string[] others = [.. members.Where(other => other != accountId)];
         var (isBlocked, isFriend) = await Friendships.GetRelations(work, accountId, others);
         if (isBlocked) throw new CloudException(CloudError.Forbidden, "the other player has blocked this one");
-        long number = talk.Revision - 1;
-        var conversation = new Conversation(talk.Id, name, isTransient);
+        long number = conversationRow.Revision - 1;
+        var conversation = new Conversation(conversationRow.Id, name, isTransient);
         var storedMessage = new StoredMessage(accountId, send.Text);
-        var row = (await store.Add(work, talk.Id, storedMessage, GetMessageId(talk.Id, number)))!;
+        var row = (await store.Add(work, conversationRow.Id, storedMessage, GetMessageId(conversationRow.Id, number)))!;
         var sender = await Accounts.GetUser(work, accountId);
         var message = new ChatMessage(conversation, number, accountId, row.Created, send.Text, sender);
         if (!isTransient) await SetRead(work, conversation, accountId, number, after: number - 1, speaks: true);
@@ -260,7 +260,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         {
             int maxStored = isTransient ? MaxStoredInRooms : MaxStoredInConversations;
             await work.Execute($"delete from record where class = '{StoredMessage.Class}' and id > @from and id < @to",
-                new { from = talk.Id + "-", to = GetMessageId(talk.Id, Math.Max(0, number - maxStored)) });
+                new { from = conversationRow.Id + "-", to = GetMessageId(conversationRow.Id,
+                    Math.Max(0, number - maxStored)) });
         }
         await players.Events.Publish(work, new MessagePosted(message, members, !isFriend));
         return message;
@@ -348,19 +349,20 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         bool isForward = list.After != null;
         return await database.Read(async connection =>
         {
-            var talk = await connection.QueryFirstOrDefaultAsync<RevisionedRow>($"""
+            var conversationRow = await connection.QueryFirstOrDefaultAsync<RevisionedRow>($"""
                 select id, revision, data from record where class = '{StoredConversation.Class}' and id = @Conversation
                     and (owner like 'room:%' or exists (
                         select 1 from record m where m.class = '{ConversationMember.Class}' and m.id = @member))
                 """, new { list.Conversation, member = list.Conversation + ":" + accountId }) ?? throw NotFound();
-            var (name, isTransient) = talk.Read<StoredConversation>();
-            var conversation = new Conversation(talk.Id, name, isTransient);
+            var (name, isTransient) = conversationRow.Read<StoredConversation>();
+            var conversation = new Conversation(conversationRow.Id, name, isTransient);
             var rows = await connection.QueryAsync<StoredRow>($"""
                 {StoredRow.SelectFrom<StoredMessage>()} and id > @from and id < @to
                 order by id {(isForward ? "" : "desc")} limit @limit
                 """, new
             {
-                from = GetMessageId(talk.Id, list.After ?? 0), to = GetMessageId(talk.Id, list.Before ?? long.MaxValue),
+                from = GetMessageId(conversationRow.Id, list.After ?? 0),
+                to = GetMessageId(conversationRow.Id, list.Before ?? long.MaxValue),
                 limit = Math.Clamp(list.Limit, 0, MaxMessages)
             });
             var lines = rows.Select(static row => (row.Id, row.Created, Line: row.Read<StoredMessage>())).ToArray();

@@ -10,5 +10,6 @@ sealed class CloudExceptionConverter : IConverter<CloudException, CloudException
     public CloudException ConvertFromSurrogate(in CloudExceptionSurrogate refusal) =>
         new(refusal.Code, refusal.Message);
 
-    public CloudExceptionSurrogate ConvertToSurrogate(in CloudException refusal) => new(refusal.Code, refusal.Message);
+    public CloudExceptionSurrogate ConvertToSurrogate(in CloudException exception) =>
+        new(exception.Code, exception.Message);
 }

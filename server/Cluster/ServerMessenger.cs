@@ -14,7 +14,7 @@ interface IServerMessenger : IGrainWithStringKey
     Task Ping();
 
     /// <summary>Handles news from another server.</summary>
-    [OneWay] Task HandleEvent(string news);
+    [OneWay] Task HandleEvent(string message);
 
     /// <summary>Continues a match that the caller can't continue. Returns false if this server can't either.</summary>
     Task<bool> TakeOver(string match);
@@ -27,9 +27,9 @@ sealed class ServerMessenger(ConnectedPlayers players, Silo silo) : Grain, IServ
 {
     public Task Ping() => Task.CompletedTask;
 
-    public Task HandleEvent(string news)
+    public Task HandleEvent(string message)
     {
-        players.Events.Handle(news);
+        players.Events.Handle(message);
         return Task.CompletedTask;
     }
 

@@ -220,10 +220,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>Sends news to all other servers.</summary>
-    public async Task Broadcast(string news)
+    public async Task Broadcast(string message)
     {
         var host = await RunningHost;
-        foreach (var address in Others(host)) _ = Post(host, address).HandleEvent(news);
+        foreach (var address in Others(host)) _ = Post(host, address).HandleEvent(message);
     }
 
     static IEnumerable<SiloAddress> Others(IHost host) =>

@@ -130,19 +130,19 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         {
             var row = await database.Read(static c => c.QueryFirstAsync<Row>(find));
             var known = row.Read();
-            var before = known.All.Values.ToLookup(one => one.Read().SiloAddress.Endpoint.Equals(here));
-            Entry[] members = [.. before[false].Where(static one => one.IsThere)];
-            string[] awaited = known.All.Count == 0 ? [known.First] : [.. members.Select(static one => one.Name)];
+            var before = known.All.Values.ToLookup(entry => entry.Read().SiloAddress.Endpoint.Equals(here));
+            Entry[] members = [.. before[false].Where(static entry => entry.IsThere)];
+            string[] awaited = known.All.Count == 0 ? [known.First] : [.. members.Select(static entry => entry.Name)];
             string[] present = await database.GetConnectedMachines();
             IPEndPoint[] others =
-                [.. members.Where(one => present.Contains(one.Name))
-                    .Select(static one => one.Read().SiloAddress.Endpoint)];
+                [.. members.Where(entry => present.Contains(entry.Name))
+                    .Select(static entry => entry.Read().SiloAddress.Endpoint)];
             if (others.FirstOrDefault(other => IsLoopback(other) != IsLoopback(here)) is { } odd)
                 throw new IOException($"One server reaches the database from {(IsLoopback(here) ? here : odd)}, where the others can't call it. "
                     + "Set Host= to the database's name in the network on that machine, too, not to localhost");
             if (awaited.Intersect(present).Any())
             {
-                var later = before[true].Select(static one => one.Read().SiloAddress.Generation + 1);
+                var later = before[true].Select(static entry => entry.Read().SiloAddress.Generation + 1);
                 return (known.Name, later.Append(number).Max(), others);
             }
             if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < reconnectTimeout) continue;

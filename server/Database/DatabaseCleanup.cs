@@ -4,7 +4,7 @@ namespace Velmora.Server;
 static class DatabaseCleanup
 {
     static readonly TimeSpan kept = TimeSpan.FromDays(30), pause = TimeSpan.FromMinutes(10),
-        longestMatch = TimeSpan.FromHours(3);
+        maxMatchTime = TimeSpan.FromHours(3);
 
     /// <summary>Maximum rows to delete in one change, because other changes wait for it.</summary>
     const int AtOnce = 1000;
@@ -20,7 +20,7 @@ static class DatabaseCleanup
         {
             now,
             then = now - (long)kept.TotalMilliseconds,
-            begun = now - (long)longestMatch.TotalMilliseconds,
+            begun = now - (long)maxMatchTime.TotalMilliseconds,
             database.Machine,
             AtOnce
         };

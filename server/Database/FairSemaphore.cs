@@ -96,8 +96,8 @@ sealed class FairSemaphore(int atOnce)
     int free = atOnce;
 
     /// <returns>Null if the caller is within its quota and needn't wait.</returns>
-    public Task<Permit?> Acquire(CallerContext? caller, RateQuota share) =>
-        caller?.IsOverQuota(share) == true ? Acquire(caller.QuotaKey, caller.IsAccountOverQuota(share))
+    public Task<Permit?> Acquire(CallerContext? caller, RateQuota quota) =>
+        caller?.IsOverQuota(quota) == true ? Acquire(caller.QuotaKey, caller.IsAccountOverQuota(quota))
             : Task.FromResult<Permit?>(null);
 
     public Task<Permit?> Acquire(string key, bool hasHadMuch)
@@ -115,16 +115,16 @@ sealed class FairSemaphore(int atOnce)
         return turn.Task;
     }
 
-    /// <param name="longest">
+    /// <param name="timeout">
     /// The next caller starts after this time at the latest, because the work may itself be waiting for something.
     /// </param>
-    public async Task<T> Run<T>(string key, TimeSpan longest, Func<Task<T>> work)
+    public async Task<T> Run<T>(string key, TimeSpan timeout, Func<Task<T>> work)
     {
         Task<T> doing;
         using (await Acquire(key, hasHadMuch: false))
         {
             doing = work();
-            await ((Task)doing).WaitAsync(longest).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+            await ((Task)doing).WaitAsync(timeout).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }
         return await doing;
     }
@@ -154,7 +154,7 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     /// <summary>
     /// Maximum time that a change counts for. Longer ones were waiting for others or for a database that hangs.
     /// </summary>
-    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(100);
+    static readonly TimeSpan maxCountedTime = TimeSpan.FromMilliseconds(100);
 
     static readonly AsyncLocal<CallerContext?> current = new();
 
@@ -165,10 +165,10 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     public string QuotaKey { get; init; } = account ?? ipAddress;
 
     /// <summary>Whether the account or its IP address is over the quota.</summary>
-    public bool IsOverQuota(RateQuota share) => quotas.GetDelay(share, account, ipAddress) > TimeSpan.Zero;
+    public bool IsOverQuota(RateQuota quota) => quotas.GetDelay(quota, account, ipAddress) > TimeSpan.Zero;
 
     /// <summary>Whether the account itself is over the quota.</summary>
-    public bool IsAccountOverQuota(RateQuota share) => quotas.GetAccountDelay(share, account) > TimeSpan.Zero;
+    public bool IsAccountOverQuota(RateQuota quota) => quotas.GetAccountDelay(quota, account) > TimeSpan.Zero;
 
     /// <summary>Makes this the caller for everything that the current method does from now on.</summary>
     public void MakeCurrent() => current.Value = this;
@@ -186,9 +186,9 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     /// <summary>Makes the server itself the caller from now on.</summary>
     public static void ClearCurrent() => current.Value = null;
 
-    public void Charge(RateQuota share, TimeSpan time)
+    public void Charge(RateQuota quota, TimeSpan time)
     {
-        if (share == Limits.WriteMilliseconds && time > longest) time = longest;
-        quotas.AddUsage(share, account, ipAddress, time.TotalMilliseconds);
+        if (quota == Limits.WriteMilliseconds && time > maxCountedTime) time = maxCountedTime;
+        quotas.AddUsage(quota, account, ipAddress, time.TotalMilliseconds);
     }
 }

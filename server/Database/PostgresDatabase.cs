@@ -27,7 +27,7 @@ sealed class PostgresDatabase : Database
     /// Milliseconds after which the database ends an idle transaction. If a server hangs in the middle of one, others
     /// wait for its locks.
     /// </summary>
-    const int LongestIdle = 5000;
+    const int MaxIdleMilliseconds = 5000;
 
     /// <summary>The database's error code for this.</summary>
     const string IdleTransactionEnded = "25P03";
@@ -57,7 +57,8 @@ sealed class PostgresDatabase : Database
         if (!address.Contains("gss", StringComparison.OrdinalIgnoreCase))
             settings.GssEncryptionMode = GssEncryptionMode.Disable;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = MaxPreparedStatements;
-        settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
+        settings.Options =
+            $"{settings.Options} -c idle_in_transaction_session_timeout={MaxIdleMilliseconds}".TrimStart();
         source = NpgsqlDataSource.Create(settings);
     }
 

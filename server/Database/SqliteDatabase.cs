@@ -23,13 +23,13 @@ sealed class SqliteDatabase : Database
     int openConnections = 1;
     readonly TaskCompletionSource unused = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
-    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10), shutdownTimeout = TimeSpan.FromSeconds(10);
+    static readonly TimeSpan maxCommitTime = TimeSpan.FromMilliseconds(10), shutdownTimeout = TimeSpan.FromSeconds(10);
 
     /// <summary>
     /// How long the last commit took. The next one includes changes that arrive within this time, because everybody in
     /// a commit waits for the others.
     /// </summary>
-    TimeSpan lastCommitTime = longest;
+    TimeSpan lastCommitTime = maxCommitTime;
 
     public SqliteDatabase(string file)
     {
@@ -147,32 +147,32 @@ sealed class SqliteDatabase : Database
             await using var transaction = await connection.BeginTransactionAsync();
             do
             {
-                var one = all[^1];
+                var change = all[^1];
                 var work = new UnitOfWork(connection, transaction, this);
                 await work.Execute("savepoint one");
                 long begun = Stopwatch.GetTimestamp();
                 try
                 {
-                    var succeed = await one.Run(work);
-                    lasting.Add((one, work, succeed));
+                    var succeed = await change.Run(work);
+                    lasting.Add((change, work, succeed));
                 }
                 catch (Exception exception)
                 {
                     await work.Execute("rollback to one");
-                    one.Fail(exception);
+                    change.Fail(exception);
                 }
                 await work.Execute("release one");
-                one.Queue.Pay(one.QuotaKey, Stopwatch.GetElapsedTime(begun));
+                change.Queue.Pay(change.QuotaKey, Stopwatch.GetElapsedTime(begun));
             }
             while (Next());
             long ended = Stopwatch.GetTimestamp();
             await transaction.CommitAsync();
             var commitTime = Stopwatch.GetElapsedTime(ended);
-            lastCommitTime = commitTime < longest ? commitTime : longest;
+            lastCommitTime = commitTime < maxCommitTime ? commitTime : maxCommitTime;
         }
         catch (Exception exception)
         {
-            foreach (var one in all) one.Fail(exception);
+            foreach (var change in all) change.Fail(exception);
             return;
         }
         foreach (var (change, work, succeed) in lasting)
@@ -192,7 +192,7 @@ sealed class SqliteDatabase : Database
                 all.Add(next);
                 return true;
             }
-            if (isOver && all.Exists(one => one.Queue == overQuota)) return false;
+            if (isOver && all.Exists(change => change.Queue == overQuota)) return false;
             if (!overQuota.TryNext(out _, out next)) return false;
             all.Add(next);
             return true;

@@ -33,7 +33,7 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
                 Redeem(work, accountId, exchange));
             return;
         }
-        others = new(database, store, new(outside, clock), Give, limiter, log);
+        others = new(database, store, new(outside, clock), GrantPrizes, limiter, log);
         others.RegisterHandlers(dispatcher);
     }
 
@@ -44,7 +44,7 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         if (others != null) await others.WaitForPending().ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
     }
 
-    Task<ActionResult<Reward>> Give(UnitOfWork work, string accountId, GiftCodeReward[] prizes) =>
+    Task<ActionResult<Reward>> GrantPrizes(UnitOfWork work, string accountId, GiftCodeReward[] prizes) =>
         playerActions.Execute(work, accountId, nameof(RedeemGiftCode), [], context =>
         {
             int Sum(string name) => prizes.Where(prize => prize.name == name).Sum(static prize => prize.number);
@@ -75,7 +75,7 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         if (taken > 0 && taken >= gift.most / 2 && !await Accounts.HasPlayed(work, accountId))
             return new(PlayFirst, []);
         await store.Add(work, row.Id, new GiftCodeUse(), use);
-        await Give(work, accountId, gift.prizes);
+        await GrantPrizes(work, accountId, gift.prizes);
         return new(0, gift.prizes);
     }
 }

@@ -25,7 +25,7 @@ sealed class PlatformCodeService(GiftCodeService terms, TimeProvider clock)
     /// <returns>
     /// <c>IsFirst</c> is false if an earlier attempt may have reached the service and its response was lost.
     /// </returns>
-    public async Task<(GiftCodeResult Answer, bool IsFirst)> Ask(string code, string player)
+    public async Task<(GiftCodeResult Answer, bool IsFirst)> Redeem(string code, string player)
     {
         int times = 0;
         int timestamp = (int)clock.GetUtcNow().ToUnixTimeSeconds();

@@ -44,7 +44,7 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
         if (!isNew && row.Read<PlatformCode>().number == number && GetKnownResult(row) is { } knownResult)
             return knownResult;
         bool wasOpen = !isNew && GetKnownResult(row) == null;
-        var (answer, isFirst) = await service.Ask(code, accountId);
+        var (answer, isFirst) = await service.Redeem(code, accountId);
         if (answer.Error == GiftCodes.Unknown) limiter.Add(accountId);
         if (answer.Error == 0)
         {

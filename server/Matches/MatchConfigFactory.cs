@@ -12,14 +12,16 @@ static class MatchConfigFactory
     /// matches the best player counts, so that nobody lets a beginner lead.
     /// </summary>
     /// <param name="config">The settings that all matches share.</param>
-    /// <param name="people">The number of players with a seat.</param>
-    public static async Task<RuntimeConfig> Create(UnitOfWork work, RuntimeConfig config, MatchLineUp room, int people,
+    /// <param name="playerCount">The number of players with a seat.</param>
+    public static async Task<RuntimeConfig> Create(UnitOfWork work, RuntimeConfig config, MatchLineUp room,
+        int playerCount,
         string language)
     {
         var type = room.Properties.Get(RoomProperties.Mode);
         var mode = room.Mode;
         bool areRanked = mode.Bots == BotSkill.ByRank;
-        string[] players = [.. room.Members.Take(areRanked ? room.Members.Length : 1).Select(static one => one.Player)];
+        string[] players = [.. room.Members.Take(areRanked ? room.Members.Length : 1)
+            .Select(static member => member.AccountId)];
         var values = new DynamicParameters();
         string sql = StoredRow.SelectSingleRows([MatchStatistics.Class, PlayerRank.Class], values, players);
         var rows = await work.QueryAll<StoredRow>(sql, values);
@@ -38,7 +40,7 @@ static class MatchConfigFactory
         config.GameNetMode = GameNetMode.Multiplayer;
         config.IsFillAi = !isOpened || room.Properties.Get(RoomProperties.HasBots);
         config.IsClone = isOpened && room.Properties.Get(RoomProperties.AreClones);
-        config.AiPlayerCount = mode.Seats - people;
+        config.AiPlayerCount = mode.Seats - playerCount;
         config.TotalField = played.totalField;
         config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.MaxLevel)
             : mode.LevelAt(rank);

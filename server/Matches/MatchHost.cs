@@ -36,20 +36,21 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         }) { Words = words.Value };
         var mode = RuntimeConfig.FromByteArray(match.Config).MatchModeType;
         var relay = relays.GetByPort(match.Port);
-        RuntimePlayer[] people = [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
+        RuntimePlayer[] players =
+            [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
         double startDelay = isMoved ? StartDelayAfterMove : StartDelay;
         here = new(row.Id, match.Key, match.Seats.Length, (int)(startDelay * RelayPackets.TicksPerSecond), isMoved,
             relay.Enqueue, log)
         {
-            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, InitialPlayers = people,
+            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, InitialPlayers = players,
             TimeUp = () => Task.Run(End),
             ApplyChoices = (client, choices) => ChargeTo(client, () =>
             {
-                var held = referee.GetPlayer(client.Slot) ?? people.ElementAtOrDefault(client.Slot);
-                return playerFactory.ApplyChoices(match.Seats[client.Slot], mode, choices, held);
+                var known = referee.GetPlayer(client.Slot) ?? players.ElementAtOrDefault(client.Slot);
+                return playerFactory.ApplyChoices(match.Seats[client.Slot], mode, choices, known);
             }),
             GetPaidStake = client => ChargeTo(client, () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot)
-                ? settlements.GetStake(client.Player, row.Id) : Task.FromResult(0))
+                ? settlements.GetStake(client.AccountId, row.Id) : Task.FromResult(0))
         };
         work.AfterCommit(() =>
         {
@@ -68,7 +69,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     /// <summary>Counts the database work for what a player sends to a match, as for any request.</summary>
     Task<T> ChargeTo<T>(MatchClient client, Func<Task<T>> query)
     {
-        new CallerContext(quotas, client.Player, ConnectionLimiter.GetAddressKey(client.Peer.Address)).MakeCurrent();
+        new CallerContext(quotas, client.AccountId, ConnectionLimiter.GetAddressKey(client.Peer.Address)).MakeCurrent();
         return query();
     }
 

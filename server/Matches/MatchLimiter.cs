@@ -40,15 +40,15 @@ sealed class MatchLimiter(ConnectedPlayers players)
     bool CountsForAddress(string account) =>
         players.NewPlayers.CountAtAddressOf(account) > 0 || CountOf(account) >= Guaranteed;
 
-    int CountOf(string account) => Count(one => one.Account == account);
-    int CountAt(string ipAddress) => Count(one => one.IpAddress == ipAddress);
+    int CountOf(string account) => Count(match => match.Account == account);
+    int CountAt(string ipAddress) => Count(match => match.IpAddress == ipAddress);
 
     int Count(Predicate<StartedMatch> which)
     {
         lock (matches)
         {
-            matches.RemoveAll(static one => one.Match.IsFinished);
-            return matches.Count(one => which(one));
+            matches.RemoveAll(static match => match.Match.IsFinished);
+            return matches.Count(match => which(match));
         }
     }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// <param name="Properties">The player's own properties.</param>
 /// <param name="HasFriends">Whether the player has come with friends.</param>
 [GenerateSerializer, Immutable]
-readonly record struct MatchMember(string Player, Properties Properties, bool HasFriends);
+readonly record struct MatchMember(string AccountId, Properties Properties, bool HasFriends);
 
 /// <summary>A seat of a match.</summary>
 readonly record struct MatchSeat(string Player, int Side, bool HasFriends);
@@ -22,7 +22,7 @@ sealed record MatchLineUp(string Key, Guid Id, Properties Properties, MatchMembe
 {
     public MatchMode Mode => MatchMode.Of(Properties.Get(RoomProperties.Mode));
 
-    public bool HasMember(string player) => Members.Any(p => p.Player == player);
+    public bool HasMember(string player) => Members.Any(p => p.AccountId == player);
 
     /// <summary>
     /// Returns the seats. Every member with a side gets one, as long as there is room. The others are spectators.

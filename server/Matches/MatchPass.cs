@@ -7,10 +7,10 @@ namespace Velmora.Server;
 /// The pass for a seat in a match. Any server can write it for the one that runs the match, because both have the
 /// match's key.
 /// </summary>
-/// <param name="Player">The account ID.</param>
+/// <param name="AccountId">The account ID.</param>
 /// <param name="Slot">-1 for spectators.</param>
 /// <param name="Until">Unix milliseconds.</param>
-readonly record struct MatchPass(string Match, string Player, int Slot, long Until)
+readonly record struct MatchPass(string Match, string AccountId, int Slot, long Until)
 {
     const int IdBytes = 12, NumberBytes = 8, SignatureBytes = 16;
     const int SlotAt = 2 * IdBytes, UntilAt = SlotAt + 1, NumberAt = UntilAt + 8, Signed = NumberAt + NumberBytes;
@@ -22,7 +22,7 @@ readonly record struct MatchPass(string Match, string Player, int Slot, long Unt
     {
         var bytes = new byte[Bytes];
         Convert.FromHexString(Match).CopyTo(bytes, 0);
-        Convert.FromHexString(Player).CopyTo(bytes, IdBytes);
+        Convert.FromHexString(AccountId).CopyTo(bytes, IdBytes);
         bytes[SlotAt] = (byte)Slot;
         BinaryPrimitives.WriteInt64LittleEndian(bytes.AsSpan(UntilAt), Until);
         RandomNumberGenerator.Fill(bytes.AsSpan(NumberAt, NumberBytes));

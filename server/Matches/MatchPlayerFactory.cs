@@ -29,35 +29,35 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     }
 
     /// <param name="choices">In their order. The account is read once for all of them.</param>
-    /// <param name="held">What the match knows of the player. A hero that the match has assigned stays theirs.</param>
+    /// <param name="known">What the match knows of the player. A hero that the match has assigned stays theirs.</param>
     public async Task<RuntimePlayer[]> ApplyChoices(MatchSeat seat, MatchModeType mode,
-        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
+        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? known)
     {
         var heroes = (await content.Value).Heroes;
         var rows = await Read([seat.Player]);
-        if (rows != null) return ApplyChoices(heroes, rows, seat, mode, choices, held);
-        if (held == null) throw AccountsUnavailable;
-        return [.. choices.Select(choice => ApplyOffline(choice, held, heroes))];
+        if (rows != null) return ApplyChoices(heroes, rows, seat, mode, choices, known);
+        if (known == null) throw AccountsUnavailable;
+        return [.. choices.Select(choice => ApplyOffline(choice, known, heroes))];
     }
 
     static CloudException AccountsUnavailable =>
         new(CloudError.TryLater, "player accounts can't be read at the moment");
 
     RuntimePlayer[] ApplyChoices(HeroInfo[] heroes, StoredRow[] rows, MatchSeat seat, MatchModeType mode,
-        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
+        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? known)
     {
-        var account = Of<Account>();
-        var heirlooms = Of<HeirloomInventory>();
-        var prices = Of<Prices>();
+        var account = GetRow<Account>();
+        var heirlooms = GetRow<HeirloomInventory>();
+        var prices = GetRow<Prices>();
         var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
         bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
         int[] playable = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)];
-        return [.. choices.Select(Make)];
+        return [.. choices.Select(CreatePlayer)];
 
-        RuntimePlayer Make(PlayerChoice choice)
+        RuntimePlayer CreatePlayer(PlayerChoice choice)
         {
             var hero = heroes.ElementAtOrDefault(choice.HeroIndex);
-            if (hero != null && hero.Index != held?.HeroIndex && !playable.Contains(hero.Index)) hero = null;
+            if (hero != null && hero.Index != known?.HeroIndex && !playable.Contains(hero.Index)) hero = null;
             return Heirlooms.ApplyTo(new RuntimePlayer
             {
                 UserId = seat.Player, Nickname = account.userName,
@@ -66,10 +66,10 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
                 HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName,
                 HeroPrototype = hero == null ? default : LookOf(hero, choice),
                 Lock = choice.Lock && hero != null, IsConfirmStartGame = choice.IsConfirmStartGame
-            }, Worn(choice));
+            }, GetAttributes(choice));
         }
 
-        T Of<T>() where T : class, IRow, new() =>
+        T GetRow<T>() where T : class, IRow, new() =>
             Array.Find(rows, row => row.Class == T.Class && (row.Owner == seat.Player || row.Owner == ""))?.As<T>()
                 ?? Row.Empty(T.Class).As<T>();
 
@@ -79,7 +79,7 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
             return account.unlockHero.GetValueOrDefault(hero.HeroName, hasNoPrice)
                 || free.ContainsKey(hero.HeroName)
                 || areAllFree
-                || held?.UnLockHero?.Contains(hero.Index) == true;                // allowed when the match began
+                || known?.UnLockHero?.Contains(hero.Index) == true;                // allowed when the match began
         }
 
         AssetRef<EntityPrototype> LookOf(HeroInfo hero, PlayerChoice choice)
@@ -89,7 +89,7 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
             return isUnlocked ? skin.Prototype : hero.Prototype;
         }
 
-        List<AttributeInfo> Worn(PlayerChoice choice)
+        List<AttributeInfo> GetAttributes(PlayerChoice choice)
         {
             pieces ??= content.Value.Result.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
             var worn = heirlooms.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [];
@@ -102,15 +102,15 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     /// Applies a choice without the account, because the others don't wait for it. It allows the heroes that were
     /// allowed when the match began.
     /// </summary>
-    static RuntimePlayer ApplyOffline(PlayerChoice choice, RuntimePlayer held, HeroInfo[] heroes)
+    static RuntimePlayer ApplyOffline(PlayerChoice choice, RuntimePlayer known, HeroInfo[] heroes)
     {
-        if (choice.HeroIndex != held.HeroIndex && held.UnLockHero!.Contains(choice.HeroIndex))
+        if (choice.HeroIndex != known.HeroIndex && known.UnLockHero!.Contains(choice.HeroIndex))
         {
             var hero = heroes[choice.HeroIndex];
-            held = held with { HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype };
+            known = known with { HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype };
         }
-        bool hasChosenHero = choice.HeroIndex == held.HeroIndex && held.HeroIndex >= 0;
-        return held with { IsConfirmStartGame = choice.IsConfirmStartGame, Lock = choice.Lock && hasChosenHero };
+        bool hasChosenHero = choice.HeroIndex == known.HeroIndex && known.HeroIndex >= 0;
+        return known with { IsConfirmStartGame = choice.IsConfirmStartGame, Lock = choice.Lock && hasChosenHero };
     }
 
     /// <returns>Null if the accounts can't be read.</returns>

@@ -38,7 +38,8 @@ static class MatchSeats
     }
 
     /// <summary>Notes that the player has left the match before its end, or is back.</summary>
-    public static async Task<bool> Go(UnitOfWork work, RowStore store, string match, string player, bool isBack = false)
+    public static async Task<bool> RecordPresence(UnitOfWork work, RowStore store, string match, string player,
+        bool isBack = false)
     {
         var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player));
         if (row?.Read<StoredSeat>() is not { left: null } seat) return false;

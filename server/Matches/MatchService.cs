@@ -22,14 +22,14 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
             return matches.FirstOrDefault(row => locator.IsRunning(row.Read<RunningMatch>()))?.Id ?? "";
         });
         dispatcher.HandleChange<LeaveMatch, bool>(
-            (accountId, leave, work) => MatchSeats.Go(work, store, leave.Match, accountId));
+            (accountId, leave, work) => MatchSeats.RecordPresence(work, store, leave.Match, accountId));
         dispatcher.Handle<EnterMatch, MatchTicket>(async (accountId, enter) =>
         {
             while (true)
                 try { return await Enter(accountId, enter); }
-                catch (MatchLocator.IncompatibleProgramException begun)
+                catch (MatchLocator.IncompatibleProgramException exception)
                 {
-                    if (!await locator.HandOverMatch(begun.Match))
+                    if (!await locator.HandOverMatch(exception.Match))
                         throw new CloudException(CloudError.NotFound, EnterMatch.OutdatedMatchMessage);
                 }
         });
@@ -72,11 +72,11 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         }
         await content.Value;                            // load it first: the change below shouldn't wait for it
         var seats = room.AssignSeats();
-        var people = await playerFactory.CreateInitial(seats, room.Properties.Get(RoomProperties.Mode));
+        var players = await playerFactory.CreateInitial(seats, room.Properties.Get(RoomProperties.Mode));
         bool mayWatch = enter.IsSpectator || room.Mode.Opponents == Opponents.Guests;
         var ticket = await database.RunTransaction(async work =>
         {
-            var row = await Find(work, key, roomId) ?? await CreateMatch(work, room, seats, people, enter.Language);
+            var row = await Find(work, key, roomId) ?? await CreateMatch(work, room, seats, players, enter.Language);
             return await Enter(work, row, accountId, enter, mayWatch);
         });
         return ticket ?? throw new CloudException(CloudError.Forbidden, "this player has no seat in the match");
@@ -125,7 +125,7 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         if (await MatchSeats.HasLeft(work, match, accountId) is { } hasLeft)
         {
             if (hasLeft) throw new CloudException(CloudError.Forbidden, EnterMatch.JoinedOtherMatchMessage);
-            await MatchSeats.Go(work, store, match, accountId, isBack: true);
+            await MatchSeats.RecordPresence(work, store, match, accountId, isBack: true);
             return;
         }
         await MatchSeats.LeaveAll(work, store, accountId, async seat =>
@@ -142,14 +142,14 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         await MatchSeats.Assign(work, store, match, accountId);
     }
 
-    async Task<StoredRow> CreateMatch(UnitOfWork work, MatchLineUp room, MatchSeat[] seats, RuntimePlayer[] people,
+    async Task<StoredRow> CreateMatch(UnitOfWork work, MatchLineUp room, MatchSeat[] seats, RuntimePlayer[] players,
         string language)
     {
         var shared = content.Value.Result.NewConfig();
         var config = await MatchConfigFactory.Create(work, shared, room, seats.Length, language);
         await rules.SaveCurrent(work);
         var match = new RunningMatch("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats,
-            content.Value.Result.Fingerprint, People: [.. people.Select(static player => player.ToByteArray())],
+            content.Value.Result.Fingerprint, People: [.. players.Select(static player => player.ToByteArray())],
             Room: room.Id);
         var added = await store.Add(work, room.Key, match);
         if (added != null) return added;

@@ -36,8 +36,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     // Choices and raises at once, and ticks for each further one.
     const int MaxPendingChoices = 5 * RelayPackets.MaxCommandsAhead, TicksPerChoice = 15;
     // Bytes: a message of 31 characters; a hero with skin and heirlooms.
-    const int LargestCommand = 160, LargestChoice = 16;
-    const int LargestHistory = 4 << 20;         // bytes: the ticks of some hours
+    const int MaxCommandBytes = 160, MaxChoiceBytes = 16;
+    const int MaxHistoryBytes = 4 << 20;         // bytes: the ticks of some hours
 
     static readonly MatchRules rules = new();
 
@@ -178,9 +178,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>Removes players at once, without waiting for their connections to close.</summary>
-    static void Disconnect(List<MatchClient> among, Predicate<MatchClient> who)
+    static void Disconnect(List<MatchClient> among, Predicate<MatchClient> condition)
     {
-        foreach (var client in among.FindAll(who))
+        foreach (var client in among.FindAll(condition))
         {
             among.Remove(client);
             client.Peer.Disconnect();
@@ -213,12 +213,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         Disconnect(client => client.Slot == slot);
     }
 
-    public void RemoveSpectator(string player) => Disconnect(client => client.Slot < 0 && client.Player == player);
+    public void RemoveSpectator(string player) => Disconnect(client => client.Slot < 0 && client.AccountId == player);
 
-    void Disconnect(Predicate<MatchClient> who)
+    void Disconnect(Predicate<MatchClient> condition)
     {
-        Disconnect(clients, who);
-        Disconnect(unconfirmed, who);
+        Disconnect(clients, condition);
+        Disconnect(unconfirmed, condition);
     }
 
     /// <summary>Ends the match. It doesn't continue on another server.</summary>
@@ -279,12 +279,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     {
         if (saved == null && Saved != null) saved = Saved.Read(rules, key);
         if (saved is { IsCompleted: false }) return false;
-        if (saved?.Result is { } was && ticks != was) Take(was);
+        if (saved?.Result is { } was && ticks != was) ContinueFrom(was);
         return true;
     }
 
     /// <summary>Continues from earlier ticks. Players with a seat may return to it.</summary>
-    void Take(SignedTicks was)
+    void ContinueFrom(SignedTicks was)
     {
         ticks = was;
         for (int slot = 0; slot < knownTicks.Length; slot++)
@@ -323,7 +323,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (!client.IsAsked || relay != null || client.HasSentHistory) return;
         client.HasSentHistory = ReadByte(packet) == 0;
         client.ReceivedHistory.Write(packet.GetRemainingBytesSpan());
-        if (client.ReceivedHistory.Length > LargestHistory) throw new InvalidDataException("the history is too long");
+        if (client.ReceivedHistory.Length > MaxHistoryBytes) throw new InvalidDataException("the history is too long");
         if (!client.HasSentHistory) return;
         byte[] history = client.ReceivedHistory.ToArray();
         client.ReceivedHistory = new();
@@ -343,7 +343,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     void StartFrom(SignedTicks from)
     {
-        if (ticks != from) Take(from);
+        if (ticks != from) ContinueFrom(from);
         relay = new(rules, log: ticks.Log) { PlayerRecords = InitialPlayers };
         foreach (var client in clients) Welcome(client);
     }
@@ -410,7 +410,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public void Receive(MatchClient client, NetDataReader packet)
     {
         if (unconfirmed.Contains(client)) HandleChallengeResponse(client, packet.GetRemainingBytesSpan());
-        else HandleSafely(client, () => Take(client, packet));
+        else HandleSafely(client, () => ContinueFrom(client, packet));
     }
 
     /// <summary>
@@ -431,13 +431,13 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         }
     }
 
-    void Take(MatchClient client, NetDataReader packet)
+    void ContinueFrom(MatchClient client, NetDataReader packet)
     {
         var kind = (ToRelay)ReadByte(packet);
         if (kind > ToRelay.AddressProof) throw new InvalidDataException("unknown kind of packet");
         if (kind == ToRelay.History) ReceiveHistory(client, packet);
         if (relay == null) return;
-        if (kind == ToRelay.Inputs) TakeInputs(client, packet);
+        if (kind == ToRelay.Inputs) HandleInputs(client, packet);
         else if (client.Slot < 0) return;
         else if (kind is ToRelay.Command or ToRelay.Record)
         {
@@ -445,12 +445,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
             if (packet.AvailableBytes < 4) throw new InvalidDataException("the packet names no tick");
             int tick = packet.GetInt();
             if (kind == ToRelay.Command)
-                TakeCommand(client, Read(packet, rules.Commands[type](), LargestCommand), tick);
-            else if (type == 0) CheckChoices(client, Read(packet, new PlayerChoice(), LargestChoice));
+                HandleCommand(client, Read(packet, rules.Commands[type](), MaxCommandBytes), tick);
+            else if (type == 0) CheckChoices(client, Read(packet, new PlayerChoice(), MaxChoiceBytes));
         }
     }
 
-    void TakeCommand(MatchClient client, IWire command, int tick)
+    void HandleCommand(MatchClient client, IWire command, int tick)
     {
         if (command is RaiseCommand) CheckChoices(client, command, tick);
         else relay!.Command(client.Slot, command, tick, isCall: command is InputMessageCommand or PinnedMessage);
@@ -508,11 +508,11 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         }
     }
 
-    void TakeInputs(MatchClient client, NetDataReader packet)
+    void HandleInputs(MatchClient client, NetDataReader packet)
     {
         if (packet.AvailableBytes % InputBytes != 4) throw new InvalidDataException("invalid list of inputs");
-        int has = packet.GetInt();
-        if (has <= ticks.Log.Count) client.ConfirmedTicks = Math.Max(client.ConfirmedTicks, has);
+        int receivedTicks = packet.GetInt();
+        if (receivedTicks <= ticks.Log.Count) client.ConfirmedTicks = Math.Max(client.ConfirmedTicks, receivedTicks);
         if (client.Slot < 0) return;
         Volatile.Write(ref knownTicks[client.Slot], client.ConfirmedTicks);
         while (packet.AvailableBytes > 0)
@@ -542,7 +542,7 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     public LiteNetPeer Peer => peer;
 
     /// <summary>The player's account ID.</summary>
-    public string Player => pass.Player;
+    public string AccountId => pass.AccountId;
 
     /// <summary>-1 for spectators.</summary>
     public int Slot => pass.Slot;
@@ -551,7 +551,7 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     public ulong Challenge { get; } = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(sizeof(ulong)));
 
     /// <summary>Whether the other connection has the same player and seat.</summary>
-    public bool HasSameSeat(MatchClient other) => other.Player == Player && other.Slot == Slot;
+    public bool HasSameSeat(MatchClient other) => other.AccountId == AccountId && other.Slot == Slot;
 
     /// <summary>The number of ticks that the client had when it connected, and their signature.</summary>
     public int TicksOnArrival;

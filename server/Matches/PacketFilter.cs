@@ -80,7 +80,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
         if (pass.IsEmpty) return false;
         // A new connection replaces the last one from its address. Others could forge that address, and have a pass of
         // their own.
-        if (player is { IsGone: false } && player.AccountId != MatchPass.Read(pass).Player) return false;
+        if (player is { IsGone: false } && player.AccountId != MatchPass.Read(pass).AccountId) return false;
         Newcomer = usePass(pass);
         if (Newcomer?.TryDecrypt(data, ref length, passBytes) != true) return false;
         players.Remove(from);

@@ -142,7 +142,7 @@ sealed class RelayPort : IDisposable, INetLogger
                 wakeSignal.WaitOne();
                 due = clock.GetElapsedTime(start) + tick;
             }
-            while (waiting.TryDequeue(out var action)) Try(action);
+            while (waiting.TryDequeue(out var action)) RunSafely(action);
             bool isPressed = ReadPackets(() => clock.GetElapsedTime(start) < due);
             var now = clock.GetElapsedTime(start);
             // Skip ticks that are long past, but always close the next one.
@@ -185,7 +185,7 @@ sealed class RelayPort : IDisposable, INetLogger
     }
 
     /// <summary>Runs an action. An exception outside would end the program, and with it all matches.</summary>
-    void Try(Action action)
+    void RunSafely(Action action)
     {
         try { action(); }
         catch (Exception exception)
@@ -243,11 +243,11 @@ sealed class RelayPort : IDisposable, INetLogger
         // Spectators have a single connection: a new one replaces the last.
         if (pass.Slot < 0)
         {
-            RemoveFromOthers(pass.Player);
-            SpectatorJoined?.Invoke(pass.Player);
+            RemoveFromOthers(pass.AccountId);
+            SpectatorJoined?.Invoke(pass.AccountId);
         }
         var peer = request.Accept();
-        packetFilter.Add(peer, pass.Player, cipher);
+        packetFilter.Add(peer, pass.AccountId, cipher);
         match.Accept(peer, pass, request.Data.GetRemainingBytesSpan());
     }
 

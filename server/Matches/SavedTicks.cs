@@ -36,9 +36,9 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
         int before = queuedTicks;
         int count = known!.Log.Count;
         queuedTicks = count;
-        byte[] news = known.Log.Between(before, count).ToArray();
+        byte[] newTicks = known.Log.Between(before, count).ToArray();
         byte[] signature = known.Signature(count).ToArray();
-        Enqueue(() => Write(before, news, signature));
+        Enqueue(() => Write(before, newTicks, signature));
     }
 
     /// <summary>
@@ -98,13 +98,13 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     {
         lock (turn)
         {
-            var next = last.ContinueWith(_ => Try(step), TaskScheduler.Default);
+            var next = last.ContinueWith(_ => RunStep(step), TaskScheduler.Default);
             last = next;
             return next;
         }
     }
 
-    T? Try<T>(Func<T?> step)
+    T? RunStep<T>(Func<T?> step)
     {
         try { return isOver ? default : step(); }
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
@@ -123,10 +123,10 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
         return true;
     }
 
-    bool Write(int before, byte[] news, byte[] signature)
+    bool Write(int before, byte[] newTicks, byte[] signature)
     {
-        if (unwritten.Length == 0 || before == 0) (unwrittenFrom, unwritten) = (before, news);
-        else unwritten = [.. unwritten, .. news];
+        if (unwritten.Length == 0 || before == 0) (unwrittenFrom, unwritten) = (before, newTicks);
+        else unwritten = [.. unwritten, .. newTicks];
         Open(FileMode.OpenOrCreate);
         byte[] piece = [.. BitConverter.GetBytes(unwrittenFrom), .. BitConverter.GetBytes(unwritten.Length),
             .. signature, .. unwritten];

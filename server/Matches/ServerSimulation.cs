@@ -16,7 +16,7 @@ namespace Velmora.Server;
 sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> setup, Action<Frame, int> ended,
     Action<Frame> calledOff, Action<Exception> failed)
 {
-    const int AtOnce = RelayPackets.TicksPerSecond, LongestRest = 60 * 60 * RelayPackets.TicksPerSecond;
+    const int AtOnce = RelayPackets.TicksPerSecond, MaxRemainingTicks = 60 * 60 * RelayPackets.TicksPerSecond;
 
     readonly TickInput input = new();
     Task last = Task.CompletedTask;
@@ -62,9 +62,9 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
     void Append(TickLog closed)
     {
         // A copy, because the log grows meanwhile.
-        byte[] news = closed.Between(simulatedTicks, closed.Count).ToArray();
+        byte[] newTicks = closed.Between(simulatedTicks, closed.Count).ToArray();
         simulatedTicks = closed.Count;
-        Enqueue(() => Play(closed.Rules, news));
+        Enqueue(() => Play(closed.Rules, newTicks));
     }
 
     void Enqueue(Action step, TaskScheduler? on = null) => last = last.ContinueWith(_ =>
@@ -96,7 +96,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
     void PlayOut()
     {
         for (int slot = 0; slot < Frame.MaxPlayers; slot++) input.Slots[slot] = new() { Flags = SlotTick.NotPresent };
-        for (int i = 0; i < LongestRest && !isOver; i++) Step();
+        for (int i = 0; i < MaxRemainingTicks && !isOver; i++) Step();
         Stop();
     }
 

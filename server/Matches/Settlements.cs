@@ -114,10 +114,10 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     /// </summary>
     public async Task RecordResult(MatchResult result)
     {
-        while (!await Try(work => SaveResult(work, result))) await Task.Delay(pause);
-        foreach (var seat in result.Seats) await Try(work => Settle(work, seat.Player, result.Match));
+        while (!await TryStep(work => SaveResult(work, result))) await Task.Delay(pause);
+        foreach (var seat in result.Seats) await TryStep(work => Settle(work, seat.Player, result.Match));
 
-        async Task<bool> Try<T>(Func<UnitOfWork, Task<T>> step)
+        async Task<bool> TryStep<T>(Func<UnitOfWork, Task<T>> step)
         {
             try
             {
@@ -152,7 +152,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
                     await playerActions.Execute(work, accountId, nameof(Suspension), [Suspension.Class],
                         Suspension.Suspend);
             }
-            catch (CloudException stranger) when (stranger.Code == CloudError.NotFound) { }
+            catch (CloudException exception) when (exception.Code == CloudError.NotFound) { }
     }
 
     /// <summary>Settles all matches whose result the player hasn't got yet.</summary>

@@ -74,7 +74,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
                 Sign();
             }
         }
-        catch (Exception damaged) when (damaged is ArgumentException or IndexOutOfRangeException) { return false; }
+        catch (Exception exception) when (exception is ArgumentException or IndexOutOfRangeException) { return false; }
         return CryptographicOperations.FixedTimeEquals(last, signature);
     }
 }

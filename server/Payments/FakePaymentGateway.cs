@@ -32,7 +32,7 @@ sealed class FakePaymentGateway(Database database, Payments payments)
         {
             await database.RunTransaction(work => payments.ConfirmPayment(work, order, product.id, "gateway-" + order));
         }
-        catch (CloudException refusal) { reason = refusal.Message; }
+        catch (CloudException exception) { reason = exception.Message; }
         await WritePage(context, reason == null
             ? "<p>Paid. Go back to the game: it is there.</p>"
             : $"<p>Not paid: {reason}.</p>");
@@ -45,9 +45,9 @@ sealed class FakePaymentGateway(Database database, Payments payments)
         string Value(string key) => query.GetValueOrDefault(key, "");
         string signingKey = GatewaySettings.ForTests(new("http://localhost")).Key;
         if (Value("sign") != GatewaySettings.GetSign(query, signingKey)) return null;
-        var sold = Products.Kestrane.FirstOrDefault(product => product.id == Value("param"));
-        if (sold == null || Value("money") != FormattableString.Invariant($"{sold.price}")) return null;
-        return (sold, Value("out_trade_no"));
+        var productInfo = Products.Kestrane.FirstOrDefault(product => product.id == Value("param"));
+        if (productInfo == null || Value("money") != FormattableString.Invariant($"{productInfo.price}")) return null;
+        return (productInfo, Value("out_trade_no"));
     }
 
     static Task WritePage(HttpContext context, string? page)

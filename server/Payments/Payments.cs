@@ -15,14 +15,14 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
         dispatcher.HandleChange<BuyInTestShop, string>(async (accountId, buy, work) =>
         {
             if (!isTrial) throw Unavailable;
-            var sold = Products.FindByKey(buy.Key) ?? throw UnknownProduct;
+            var product = Products.FindByKey(buy.Key) ?? throw UnknownProduct;
             string transaction = "trial-" + ids.Next();
             if (buy.Order != "")
             {
                 var order = await Find(work, buy.Order, accountId);
-                await MarkPaid(work, order, sold, transaction);
+                await MarkPaid(work, order, product, transaction);
             }
-            await receipts.Add(work, accountId, sold.Key, transaction);
+            await receipts.Add(work, accountId, product.Key, transaction);
             return transaction;
         });
     }
@@ -33,7 +33,7 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     /// <returns>The order's ID.</returns>
     async Task<string> CreateOrder(string accountId, PlaceOrder asked, UnitOfWork work)
     {
-        var sold = Products.Find(asked.Product) ?? throw UnknownProduct;
+        var product = Products.Find(asked.Product) ?? throw UnknownProduct;
         var account = await store.Lock<Account>(work, of: accountId)
             ?? throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
         string order = ids.Next();
@@ -41,8 +41,8 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
         {
             userName = account.As<Account>().userName,
             channel = Limits.CheckText(asked.Channel, Limits.MaxNicknameLength, "a channel"),
-            product = sold.id,
-            productPrice = sold.priceString.Replace("US$", ""),
+            product = product.id,
+            productPrice = product.priceString.Replace("US$", ""),
             productName = Limits.CheckText(asked.Title, Limits.MaxRoomTitleLength, "a title")
         }, order);
         return order;
@@ -56,10 +56,10 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     public async Task<bool> ConfirmPayment(UnitOfWork work, string order, string product, string transaction,
         string? by = null)
     {
-        var sold = Products.Find(product) ?? throw UnknownProduct;
+        var productInfo = Products.Find(product) ?? throw UnknownProduct;
         var row = await Find(work, order, by);
-        if (!await MarkPaid(work, row, sold, transaction)) return false;
-        await receipts.Add(work, row.Owner, sold.Key != "" ? sold.Key : sold.id, transaction);
+        if (!await MarkPaid(work, row, productInfo, transaction)) return false;
+        await receipts.Add(work, row.Owner, productInfo.Key != "" ? productInfo.Key : productInfo.id, transaction);
         // A starter pack waits until the player has chosen its contents.
         await receipts.Deliver(work, row.Owner, new());
         return true;
@@ -74,16 +74,16 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     }
 
     /// <returns>False if the order was paid before.</returns>
-    async Task<bool> MarkPaid(UnitOfWork work, StoredRow order, ProductInfo sold, string transaction)
+    async Task<bool> MarkPaid(UnitOfWork work, StoredRow order, ProductInfo product, string transaction)
     {
         var before = order.As<Purchase>();
         if (before.state == Purchase.Paid) return false;
-        if (before.product != "" && before.product != sold.id)
+        if (before.product != "" && before.product != product.id)
             throw new CloudException(CloudError.BadRequest, "this order is for something else");
         await store.SaveFields(work, Purchase.Class, order.Owner, order, new Fields
         {
             [nameof(before.state)] = Purchase.Paid,
-            [nameof(before.rechargeAmount)] = $"{sold.price} USD",
+            [nameof(before.rechargeAmount)] = $"{product.price} USD",
             [nameof(before.thirdPartyOrderNumber)] = transaction
         });
         return true;

@@ -25,14 +25,14 @@ sealed class CreditScores(RowStore store, Edition edition)
     public async Task PenalizeMisconduct(UnitOfWork work, MatchResult result)
     {
         if (edition.IsTestUser) return;
-        foreach (var seen in Assess(result).Where(seen => result.FindSeat(seen.Hero.UserId) != null)
-            .OrderBy(static seen => seen.Hero.UserId, StringComparer.Ordinal))
+        foreach (var conduct in Assess(result).Where(conduct => result.FindSeat(conduct.Hero.UserId) != null)
+            .OrderBy(static conduct => conduct.Hero.UserId, StringComparer.Ordinal))
         {
-            var faults = FairPlay.GetAutomaticPenalties(seen).ToArray();
-            if (faults.Length == 0 || await IsBeginner(work, seen.Hero.UserId)) continue;
-            var (cut, _) = await TakeCredit(work, seen.Hero, faults.Sum(static fault => fault.Cut));
+            var faults = FairPlay.GetAutomaticPenalties(conduct).ToArray();
+            if (faults.Length == 0 || await IsBeginner(work, conduct.Hero.UserId)) continue;
+            var (cut, _) = await DeductCredit(work, conduct.Hero, faults.Sum(static fault => fault.Cut));
             var reasons = faults.Select(static fault => fault.Reason);
-            await SendMail(work, seen.Hero.UserId, "举报反馈4", result.Mode, reasons, null, cut, null);
+            await SendMail(work, conduct.Hero.UserId, "举报反馈4", result.Mode, reasons, null, cut, null);
         }
     }
 
@@ -65,21 +65,21 @@ sealed class CreditScores(RowStore store, Edition edition)
         var reportRow = await store.Add(work, report.Player, conductReport, $"{about}:{accountId}")
             ?? throw new CloudException(CloudError.AlreadyDone, "the player has reported this before");
 
-        var seen = Assess(result).First(seen => seen.Hero.UserId == report.Player);
-        var proven = FairPlay.GetProvenPenalties(result.GetScoresFor(report.Player), seen,
+        var conduct = Assess(result).First(conduct => conduct.Hero.UserId == report.Player);
+        var proven = FairPlay.GetProvenPenalties(result.GetScoresFor(report.Player), conduct,
             isSingle: before.Length == 0);
         int cut = proven.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
         if (cut <= 0 || await IsBeginner(work, report.Player))
         {
-            await SendMail(work, accountId, "举报反馈2", result.Mode, [], seen.Hero.Nickname, null, null);
+            await SendMail(work, accountId, "举报反馈2", result.Mode, [], conduct.Hero.Nickname, null, null);
             return true;
         }
         string[] reasons = [.. proven.Select(static r => r.Reason)];
         int spent = before.Sum(static row => row.Read<ConductReport>().cost ?? 0);
-        (cut, int total) = await TakeCredit(work, seen.Hero, Math.Min(cut, MaxReportPenalty - spent));
+        (cut, int total) = await DeductCredit(work, conduct.Hero, Math.Min(cut, MaxReportPenalty - spent));
         await store.Replace(work, reportRow, conductReport with { cost = cut });
         if (cut > 0) await SendMail(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
-        await SendMail(work, accountId, "举报反馈3", result.Mode, reasons, seen.Hero.Nickname, cut, total);
+        await SendMail(work, accountId, "举报反馈3", result.Mode, reasons, conduct.Hero.Nickname, cut, total);
         return true;
     }
 
@@ -91,7 +91,7 @@ sealed class CreditScores(RowStore store, Edition edition)
         ((await RowStore.Read<MatchStatistics>(work, accountId))?.MatchesStarted ?? 0) < BeginnerMatches;
 
     /// <returns>The credit that was taken now, and in total.</returns>
-    async Task<(int, int)> TakeCredit(UnitOfWork work, HeroResult hero, int cut)
+    async Task<(int, int)> DeductCredit(UnitOfWork work, HeroResult hero, int cut)
     {
         int total = 0;
         await store.Update<Credit>(work, hero.UserId, credit =>

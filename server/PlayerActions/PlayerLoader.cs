@@ -4,7 +4,8 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Loads a player's data when they enter the game, see <see cref="ComeIn"/>. Creates missing rows, and turns operators'
+/// Loads a player's data when they enter the game, see <see cref="LoadPlayer"/>. Creates missing rows, and turns
+/// operators'
 /// gifts into mail.
 /// </summary>
 sealed class PlayerLoader(Database database, RowStore store, PlayerActions playerActions, Settlements settlements,
@@ -17,7 +18,7 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
         BattlePassRewardConfig.Class, TaskCatalogue.Class];
 
     public void RegisterHandlers(RequestDispatcher dispatcher) =>
-        dispatcher.Handle<ComeIn, PlayerSnapshot>(async (accountId, _) =>
+        dispatcher.Handle<LoadPlayer, PlayerSnapshot>(async (accountId, _) =>
     {
         await database.RunTransaction(work => PreparePlayer(work, accountId));
         return await database.Read(connection => ReadPlayerData(connection, accountId));
@@ -41,7 +42,7 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     {
         var account = await store.Lock<Account>(work, of: accountId) ?? await CreateAccountRow(work, accountId);
         if (edition.IsTestUser) account = await UnlockEverything(work, accountId);
-        await playerActions.Execute(work, accountId, nameof(ComeIn), InitialRows.Classes, context =>
+        await playerActions.Execute(work, accountId, nameof(LoadPlayer), InitialRows.Classes, context =>
         {
             InitialRows.CreateMissing(context);
             return true;
@@ -91,11 +92,11 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     {
         var known = received.Split('&').ToHashSet();
         var globalGifts = await store.GetGlobal(work, RewardForAllPlayers.Class);
-        var gifts = globalGifts.Where(gift => known.Add(gift.Id)).ToArray();
-        foreach (var gift in gifts) await store.Add(work, accountId, gift.As<RewardForAllPlayers>().ToMail());
+        var gifts = globalGifts.Where(code => known.Add(code.Id)).ToArray();
+        foreach (var code in gifts) await store.Add(work, accountId, code.As<RewardForAllPlayers>().ToMail());
         if (gifts.Length > 0)
             await store.Update<Account>(work, accountId,
-                account => account.receivedRewardIds += string.Concat(gifts.Select(static gift => "&" + gift.Id)));
+                account => account.receivedRewardIds += string.Concat(gifts.Select(static code => "&" + code.Id)));
         foreach (var row in await RowStore.GetAll<RewardForPlayer>(work, accountId))
         {
             var gift = row.As<RewardForPlayer>();

@@ -45,9 +45,9 @@ sealed record RoomRoute(string Room, string[] OtherRooms, RoomCreation? Creation
 [GenerateSerializer, Immutable]
 sealed record RoomCreation(RoomOptions Options, Searcher? FirstSearcher)
 {
-    public static RoomCreation From(SeekRoom seek, Searcher? searcher)
+    public static RoomCreation From(JoinRoom request, Searcher? searcher)
     {
-        if (searcher == null) return new(seek.Options!, null);
+        if (searcher == null) return new(request.Options!, null);
         var options = new RoomOptions(MatchMode.Of(searcher.Mode).Seats)
         {
             IsVisible = !searcher.PlaysBotsOnly,
@@ -82,7 +82,7 @@ interface IRoomDirectory : IGrainWithStringKey
 {
     /// <param name="searcher">null unless the player searches for a match</param>
     /// <param name="refused">rooms that have refused the player</param>
-    Task<RoomRoute> FindRoom(string accountId, [Immutable] SeekRoom seek, Searcher? searcher,
+    Task<RoomRoute> FindRoom(string accountId, [Immutable] JoinRoom request, Searcher? searcher,
         [Immutable] string[] refused);
 
     /// <summary>
@@ -282,7 +282,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     public Task<bool> HasSeat(string accountId, string room) =>
         Task.FromResult(seats.GetValueOrDefault(accountId)?.Exists(r => r.Summary.Name == room) == true);
 
-    public Task<RoomRoute> FindRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] refused)
+    public Task<RoomRoute> FindRoom(string accountId, JoinRoom request, Searcher? searcher, string[] refused)
     {
         // While few players search, low-priority players aren't kept apart, because they would find nobody to play
         // with.
@@ -290,23 +290,23 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             && searcherCounter.CountSearching(new(searcher.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
             searcher = searcher with { IsLowPriority = false };
         var userRooms = seats.GetValueOrDefault(accountId) ?? [];
-        var room = FindEarlierResult(accountId, seek, userRooms, refused);
-        if (room == null && (searcher != null || seek is { Search: not null, How: JoinMethod.JoinRandomOrCreate }))
+        var room = FindEarlierResult(accountId, request, userRooms, refused);
+        if (room == null && (searcher != null || request is { Search: not null, How: JoinMethod.JoinRandomOrCreate }))
         {
             string[] friends = searcher?.Friends ?? [];
-            room = ChooseRoom(accountId, seek, searcher, friends, refused) ?? PlanRoom(seek, searcher);
-            AddPendingJoin(accountId, seek, room, friends, searcher?.IpAddress ?? "");
+            room = ChooseRoom(accountId, request, searcher, friends, refused) ?? PlanRoom(request, searcher);
+            AddPendingJoin(accountId, request, room, friends, searcher?.IpAddress ?? "");
         }
-        if (room == null && seek.Name == null)
+        if (room == null && request.Name == null)
         {
-            room = PlanRoom(seek, null);
-            AddPendingJoin(accountId, seek, room, []);
+            room = PlanRoom(request, null);
+            AddPendingJoin(accountId, request, room, []);
         }
-        string name = room?.Summary.Name ?? seek.Name!;
+        string name = room?.Summary.Name ?? request.Name!;
         var creation = room?.Creation;
         // The room may just have been closed.
-        if (creation == null && (searcher != null || seek.Options != null))
-            creation = RoomCreation.From(seek, searcher);
+        if (creation == null && (searcher != null || request.Options != null))
+            creation = RoomCreation.From(request, searcher);
         string[] otherRooms = [.. userRooms.Select(r => r.Summary.Name).Where(other => other != name)];
         bool isThere = rooms.GetValueOrDefault(name) is { IsThere: true };
         return Task.FromResult(new RoomRoute(name, otherRooms, creation, isThere, searcher));
@@ -316,24 +316,24 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     /// Returns the room that the same request has found before, or null. Clients repeat requests whose response was
     /// lost.
     /// </summary>
-    Room? FindEarlierResult(string accountId, SeekRoom seek, List<Room> userRooms, string[] refused)
+    Room? FindEarlierResult(string accountId, JoinRoom request, List<Room> userRooms, string[] refused)
     {
-        var (program, run) = (seek.Guest.Program, seek.Guest.Run);
+        var (program, run) = (request.Guest.Program, request.Guest.Run);
         var entered = userRooms.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
-            && seat.Program == program && seat.Run == run && seat.LastRequest >= seek.Number);
+            && seat.Program == program && seat.Run == run && seat.LastRequest >= request.Number);
         if (entered != null) return entered;
         if (!pendingJoins.TryGetValue(accountId, out var join)) return null;
-        if (join.Program == program && join.Run == run && join.LastRequest == seek.Number
+        if (join.Program == program && join.Run == run && join.LastRequest == request.Number
             && !refused.Contains(join.Room.Summary.Name))
             return join.Room;
         EndJoin(accountId, join);
         return null;
     }
 
-    void AddPendingJoin(string accountId, SeekRoom seek, Room to, string[] friends, string ipAddress = "")
+    void AddPendingJoin(string accountId, JoinRoom request, Room to, string[] friends, string ipAddress = "")
     {
-        var join = new PendingJoin(to, [accountId, .. friends], ipAddress, seek.Guest.Program, seek.Guest.Run,
-            seek.Number, store.Now + JoinTimeout);
+        var join = new PendingJoin(to, [accountId, .. friends], ipAddress, request.Guest.Program, request.Guest.Run,
+            request.Number, store.Now + JoinTimeout);
         pendingJoins[accountId] = join;
         to.PendingJoins.Add(join);
         UpdateOpenRooms(to);
@@ -342,12 +342,12 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     /// <summary>
     /// Plans a room that the player will create. Other searching players can find it immediately, and may arrive first.
     /// </summary>
-    Room PlanRoom(SeekRoom seek, Searcher? searcher)
+    Room PlanRoom(JoinRoom request, Searcher? searcher)
     {
-        var creation = RoomCreation.From(seek, searcher);
+        var creation = RoomCreation.From(request, searcher);
         var options = creation.Options;
         string name = Guid.NewGuid().ToString();
-        bool isForOthers = options.IsVisible && seek.How is JoinMethod.JoinRandomOrCreate or JoinMethod.Match;
+        bool isForOthers = options.IsVisible && request.How is JoinMethod.JoinRandomOrCreate or JoinMethod.Match;
         var search = searcher == null ? null : SearchSummary.From(searcher);
         var summary = new RoomSummary(name, name, StateNumber: 0, IsClosed: false, isForOthers, search,
             options.MaxPlayers, options.GetListedProperties(options.Properties), IpAddress: "", []);
@@ -356,7 +356,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         return room;
     }
 
-    Room? ChooseRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
+    Room? ChooseRoom(string accountId, JoinRoom request, Searcher? searcher, string[] friends, string[] refused)
     {
         if (seats.GetValueOrDefault(accountId)?.Find(HasFound) is { } found) return found;
         // Friends send the same search, and the first one who arrives gets seats for all of them.
@@ -368,7 +368,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         var free = open.Where(r => r.HasSeats(accountId, friends) && r.Summary.FindSeat(accountId) == null
             && !refused.Contains(r.Summary.Name));
         if (searcher == null)
-            return free.FirstOrDefault(r => r.Summary.Search == null && seek.Search!.Matches(r.Summary));
+            return free.FirstOrDefault(r => r.Summary.Search == null && request.Search!.Matches(r.Summary));
         (Room? Room, int? Mismatch) best = default;
         int searcherCount = searcherCounter.CountSearching(searcher.Pool);
         foreach (var room in free)
@@ -388,11 +388,11 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         bool HasFound(Room r)
         {
             if (r.Summary.FindSeat(accountId) is not { } seat || refused.Contains(r.Summary.Name)) return false;
-            bool isFromEarlierRun = seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run;
+            bool isFromEarlierRun = seat.Program == request.Guest.Program && seat.Run < request.Guest.Run;
             bool isReservedByFriend = seat.IsAway
                 && Array.Exists(friends, friend => r.Summary.FindSeat(friend) != null);
             if (!isFromEarlierRun && !isReservedByFriend) return false;
-            if (searcher == null) return r.Summary.Search == null && !seat.IsAway && seek.Search!.Matches(r.Summary);
+            if (searcher == null) return r.Summary.Search == null && !seat.IsAway && request.Search!.Matches(r.Summary);
             return r.Summary is { DrawnMatch: null, Search: { } search } && search.Mode == searcher.Mode;
         }
     }

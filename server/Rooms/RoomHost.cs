@@ -20,7 +20,7 @@ interface IRoomHost : IGrainWithStringKey
     /// how to create the room if it doesn't exist; null to refuse the player in that case
     /// </param>
     /// <param name="searcher">null unless the player searches for a match</param>
-    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, RoomCreation? creation,
+    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] JoinRoom request, RoomCreation? creation,
         Searcher? searcher);
 
     /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
@@ -155,7 +155,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             finally { await Save(); }
             return new(result, null, charactersMoved);
         }
-        catch (CloudException refusal) { return new(default, new(refusal.Code, refusal.Message), charactersMoved); }
+        catch (CloudException exception) { return new(default, new(exception.Code, exception.Message),
+            charactersMoved); }
         catch (DbException)
         {
             return new(default, new(CloudError.TryLater, "the database is temporarily unavailable"), charactersMoved);
@@ -229,7 +230,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         isNotifying = false;
     }
 
-    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, SeekRoom seek, RoomCreation? creation,
+    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, JoinRoom request, RoomCreation? creation,
         Searcher? searcher) => Handle(async () =>
     {
         var known = room?.Find(caller.AccountId);
@@ -237,7 +238,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         {
             // The client repeats a request whose response was lost with the connection. The player may count as away by
             // now.
-            if (known.LastRequest >= seek.Number)
+            if (known.LastRequest >= request.Number)
             {
                 MarkPresent(known);
                 return room!.CreateState(known, isNew: known.Number == 1);
@@ -246,17 +247,17 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
                 throw CreateError(JoinFailure.AlreadyJoined, "this client is in the room already");
         }
         if (room == null && creation == null) throw CreateError(JoinFailure.GameDoesNotExist, "there is no such room");
-        if (room != null && seek.Listed is { } meant && meant != room.PublicName)
+        if (room != null && request.Listed is { } meant && meant != room.PublicName)
             throw CreateError(JoinFailure.GameDoesNotExist, "the access code belongs to another room");
         // A player who has created the room but never got the response has a seat in it.
-        if (room != null && seek.How == JoinMethod.Create
+        if (room != null && request.How == JoinMethod.Create
             && (known is null or { HasLeft: true } || known.Program != caller.Client.Program))
             throw CreateError(JoinFailure.GameIdAlreadyExists, "a room with this name exists already");
         if (known == null && await IsBlocked(caller.AccountId))
             throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         bool isNew = room == null;
         var held = room ?? CreateRoom(creation!, caller.Nickname);
-        var member = Join(held, caller, seek, searcher, isNew);
+        var member = Join(held, caller, request, searcher, isNew);
         return room!.CreateState(member, isNew);
     });
 
@@ -278,7 +279,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         }
     };
 
-    RoomOccupant Join(ServerRoom held, RoomCaller caller, SeekRoom seek, Searcher? searcher, bool isNew)
+    RoomOccupant Join(ServerRoom held, RoomCaller caller, JoinRoom request, Searcher? searcher, bool isNew)
     {
         string accountId = caller.AccountId;
         string[] friends = searcher?.Friends ?? [];
@@ -291,26 +292,26 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         }
         if (member is { AwaySince: 0 })
             throw CreateError(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
-        if (member == null && seek.How == JoinMethod.Rejoin)
+        if (member == null && request.How == JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
         if (member != null && searcher != null && member.Searcher?.TeamRoom != searcher.TeamRoom)
             throw CreateError(JoinFailure.GameClosed, "this player has a seat from a search with other friends");
-        if (member != null && seek.Name != null && seek.How != JoinMethod.Rejoin)
+        if (member != null && request.Name != null && request.How != JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedFoundInactiveJoiner,
                 "this player has a seat in the room already, and must rejoin");
         if (member == null && !held.HasSeats(accountId, friends))
             throw CreateError(JoinFailure.GameFull, "the room is full");
         // The room may have closed or become invisible while the player was on the way.
         bool isOpen = held.Search is { } search ? search.MayEnter(held, accountId, searcher, searcherCount)
-            : held.MayEnter(accountId) && (seek.Search == null
-                || held is { IsVisible: true, IsLocked: false } && seek.Search.Matches(held.ListedProperties));
+            : held.MayEnter(accountId) && (request.Search == null
+                || held is { IsVisible: true, IsLocked: false } && request.Search.Matches(held.ListedProperties));
         if (!isNew && member == null && !isOpen)
             throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         member ??= new() { User = accountId, SeatedAt = store.Now };
         member.Searcher = searcher ?? member.Searcher;
         member.AssignClient(caller);
         member.RecordContact(store.Now);
-        member.LastRequest = seek.Number;
+        member.LastRequest = request.Number;
         held.AddMember(member);
         if (searcher != null) held.AddFriends(member, store.Now);
         held.Search?.Update(held, store.Now, searcherCount, quickStart);
@@ -344,7 +345,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         }
         // If the client repeats the request, the player has left already, but the others still wait for them.
         bool isExpected = room?.Members.Count > 0
-            && room.Search?.MatchMembers.Any(drawn => drawn.Player == caller.AccountId) == true;
+            && room.Search?.MatchMembers.Any(drawn => drawn.AccountId == caller.AccountId) == true;
         if (leave.EndsFriendsSearch && (isExpected || member != null)) room!.StopSearch(caller.AccountId);
         return isExpected;
     });

@@ -39,34 +39,34 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         {
             if (currentRooms.TryRemove(accountId, out var left)) _ = ReportDisconnect(left.Room, left.Visit);
         };
-        dispatcher.HandleAnonymous<AskRegions, string[]>((_, _) => Task.FromResult(regions));
-        dispatcher.Handle<HearRooms, RoomPollResult>(async (accountId, hear) =>
+        dispatcher.HandleAnonymous<ListRegions, string[]>((_, _) => Task.FromResult(regions));
+        dispatcher.Handle<PollRooms, RoomPollResult>(async (accountId, poll) =>
         {
-            var caller = await CreateCaller(accountId, hear.Guest);
+            var caller = await CreateCaller(accountId, poll.Guest);
             RoomState? state = null;
-            if (hear.Room != null)
+            if (poll.Room != null)
             {
-                string key = RememberRoom(await GetClientRules(hear.Guest), hear.Room, caller);
-                state = await CallRoom(key, room => room.Poll(caller, hear.After));
+                string key = RememberRoom(await GetClientRules(poll.Guest), poll.Room, caller);
+                state = await RunInRoom(key, room => room.Poll(caller, poll.After));
             }
             var listing = await GetListing(await GetServerRules());
-            bool isListingNew = hear.List != null && hear.List != listing.Number;
+            bool isListingNew = poll.List != null && poll.List != listing.Number;
             return new(listing.Lobbies, state, listing.Number, isListingNew ? listing.Rooms : null);
         });
-        dispatcher.Handle<SeekRoom, RoomState>((accountId, seek) =>
-            searches.Run(accountId, searchTime, () => FindSeat(accountId, seek)));
+        dispatcher.Handle<JoinRoom, RoomState>((accountId, request) =>
+            searches.Run(accountId, searchTime, () => FindSeat(accountId, request)));
         dispatcher.Handle<LeaveRoom, bool>(async (accountId, leave) =>
         {
             var caller = await CreateCaller(accountId, leave.Guest);
             currentRooms.TryRemove(accountId, out _);
             string key = ServerRoom.KeyOf(await GetClientRules(leave.Guest), leave.Room);
-            return await CallRoom(key, room => room.Leave(caller, leave));
+            return await RunInRoom(key, room => room.Leave(caller, leave));
         });
         dispatcher.Handle<UpdateRoom, bool>(async (accountId, write) =>
         {
             var caller = await CreateCaller(accountId, write.Guest);
             string key = RememberRoom(await GetClientRules(write.Guest), write.Room, caller);
-            return await CallRoom(key, room => room.Update(caller, [.. write.Updates.Take(Limits.MaxRoomUpdates)]));
+            return await RunInRoom(key, room => room.Update(caller, [.. write.Updates.Take(Limits.MaxRoomUpdates)]));
         });
         dispatcher.Handle<CountPlayers, int>(async (_, _) =>
             await silo.HasOthers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
@@ -85,7 +85,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
 
     /// <summary>Returns the players and properties for a room's match, or null if the match hasn't started.</summary>
     public async Task<MatchLineUp?> Find(RoomClientIdentity client, string name) =>
-        await CallRoom(await GetRoomKey(client, name), static room => room.GetMatchLineUp());
+        await RunInRoom(await GetRoomKey(client, name), static room => room.GetMatchLineUp());
 
     public async Task<string> GetRoomKey(RoomClientIdentity client, string name) =>
         ServerRoom.KeyOf(await GetClientRules(client), CheckName(name));
@@ -117,7 +117,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Opponents == Opponents.Guests)
             throw CreateError("players can't search for a match in this mode");
         string[]? party = match.TeamRoom == "" ? [accountId]
-            : await CallRoom(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)),
+            : await RunInRoom(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)),
                 room => room.GetSearchParty(accountId, mode));
         if (party == null)
             throw new CloudException((int)JoinFailure.GameClosed, "this player's friends have stopped the search");
@@ -127,24 +127,24 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
 
     /// <summary>Checks a request for a room.</summary>
     /// <returns>the request with only the fields that it needs</returns>
-    static SeekRoom Check(SeekRoom seek)
+    static JoinRoom Check(JoinRoom request)
     {
-        if (seek.How == JoinMethod.Match != (seek.Match != null))
+        if (request.How == JoinMethod.Match != (request.Match != null))
             throw CreateError("a match search needs a match, and other requests mustn't have one");
-        if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
-        bool isRandom = seek.How == JoinMethod.JoinRandomOrCreate;
-        bool canCreate = isRandom || seek.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
-        bool needsName = seek.How is JoinMethod.Join or JoinMethod.Rejoin or JoinMethod.JoinOrCreate;
-        if (isRandom && seek.Search == null) throw CreateError("the search conditions are missing");
-        if (seek.Name == null ? needsName : isRandom)
+        if (request.Match != null) return request with { Name = null, Search = null, Options = null };
+        bool isRandom = request.How == JoinMethod.JoinRandomOrCreate;
+        bool canCreate = isRandom || request.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
+        bool needsName = request.How is JoinMethod.Join or JoinMethod.Rejoin or JoinMethod.JoinOrCreate;
+        if (isRandom && request.Search == null) throw CreateError("the search conditions are missing");
+        if (request.Name == null ? needsName : isRandom)
             throw CreateError("a random room can't have a name, and other rooms need one");
-        if (seek.Name != null) CheckName(seek.Name);
-        if (!canCreate) return seek with { Options = null };
-        if (seek.Options is not { } options) throw CreateError("the options for a new room are missing");
+        if (request.Name != null) CheckName(request.Name);
+        if (!canCreate) return request with { Options = null };
+        if (request.Options is not { } options) throw CreateError("the options for a new room are missing");
         bool isForAll = options.IsVisible
             && options.Properties.Get(RoomProperties.RoomType) != RoomProperties.TeamRoomType;
-        if (seek.Name != null && !isForAll
-            && !RoomProperties.IsNamedByKey(seek.Name) && !RoomProperties.IsPrivateName(seek.Name))
+        if (request.Name != null && !isForAll
+            && !RoomProperties.IsNamedByKey(request.Name) && !RoomProperties.IsPrivateName(request.Name))
             throw new CloudException(CloudError.Outdated, "others could guess this name and create the room first");
         if (options.MaxPlayers is < 1 or > Limits.MaxRoomPlayers)
             throw CreateError($"a room has 1 to {Limits.MaxRoomPlayers} players");
@@ -152,7 +152,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             || options.LobbyProperties.Sum(p => p.Length) > Limits.MaxListingCharacters
             || options.GetListedProperties(options.Properties).Size > Limits.MaxListingCharacters)
             throw CreateError("the room's properties are too large");
-        return seek;
+        return request;
     }
 
     static CloudException CreateError(string reason) => new((int)JoinFailure.InvalidOperation, reason);
@@ -172,28 +172,28 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     /// Enters a room by its access code. The number of attempts is limited, so that nobody can guess codes. Players who
     /// have a seat in the room need no attempt, and a correct code doesn't count.
     /// </summary>
-    async Task<RoomState> EnterByCode(RoomCaller caller, string rules, SeekRoom seek)
+    async Task<RoomState> EnterByCode(RoomCaller caller, string rules, JoinRoom request)
     {
         bool isReturning = rules == await GetServerRules()
-            && await CallDirectory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
+            && await CallDirectory(rules, directory => directory.HasSeat(caller.AccountId, request.Name!));
         if (!isReturning) quotas.Reserve(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress);
-        var room = await FindSeat(caller, rules, seek, null);
+        var room = await FindSeat(caller, rules, request, null);
         // A new room counts, because it shows that no other one had this code.
         if (!isReturning && !room.IsNew)
             quotas.AddUsage(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress, -1);
         return room;
     }
 
-    async Task<RoomState> FindSeat(string accountId, SeekRoom seek)
+    async Task<RoomState> FindSeat(string accountId, JoinRoom request)
     {
-        string rules = await GetClientRules(seek.Guest);
+        string rules = await GetClientRules(request.Guest);
         // After an update, players may return to their match. Nobody can start a new one with outdated or modified
         // rules.
-        if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest))
+        if (request.How != JoinMethod.Rejoin && !await HasServerRules(request.Guest))
             throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
         // Checked later than the rules, because older clients ask for what is no longer valid.
-        seek = Check(seek);
-        string? drawn = seek.Match == null ? null
+        request = Check(request);
+        string? drawn = request.Match == null ? null
             : await CallDirectory(rules, directory => directory.FindDrawnMatch(accountId));
         bool isMatchOpen = drawn != null && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn));
         if (isMatchOpen)
@@ -203,54 +203,55 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             bool hasSeat = await CallDirectory(rules, directory => directory.HasSeat(accountId, drawn!));
             if (!hasSeat)
                 throw new CloudException(CloudError.TryLater, "others may still wait for this player in a match");
-            seek = seek with { How = JoinMethod.Rejoin, Name = drawn, Match = null };
+            request = request with { How = JoinMethod.Rejoin, Name = drawn, Match = null };
         }
-        var caller = await CreateCaller(accountId, seek.Guest);
-        var searcher = seek.Match == null ? null : await ReadSearcher(accountId, rules, seek.Match);
-        return seek.Name != null && RoomProperties.IsNamedByKey(seek.Name) ? await EnterByCode(caller, rules, seek)
-            : await FindSeat(caller, rules, seek, searcher);
+        var caller = await CreateCaller(accountId, request.Guest);
+        var searcher = request.Match == null ? null : await ReadSearcher(accountId, rules, request.Match);
+        return request.Name != null && RoomProperties.IsNamedByKey(request.Name)
+            ? await EnterByCode(caller, rules, request)
+            : await FindSeat(caller, rules, request, searcher);
     }
 
-    async Task<RoomState> FindSeat(RoomCaller caller, string rules, SeekRoom seek, Searcher? searcher)
+    async Task<RoomState> FindSeat(RoomCaller caller, string rules, JoinRoom request, Searcher? searcher)
     {
         for (string[] refused = []; ; )
         {
             // Players with other rules than the server's can only return to a room that they know.
-            var route = rules != await GetServerRules() ? new(seek.Name!, [], null, IsThere: true)
+            var route = rules != await GetServerRules() ? new(request.Name!, [], null, IsThere: true)
                 : await CallDirectory(rules,
-                    directory => directory.FindRoom(caller.AccountId, seek, searcher, refused));
+                    directory => directory.FindRoom(caller.AccountId, request, searcher, refused));
             long lastExcessIndex = route.OtherRooms.Length - Limits.Seats.PerAccount;
             var left = Task.WhenAll(route.OtherRooms.Select((other, i) =>
-                CallRoom(ServerRoom.KeyOf(rules, other),
+                RunInRoom(ServerRoom.KeyOf(rules, other),
                     room => room.LeaveForOtherRoom(caller, isForGood: i <= lastExcessIndex))));
             try
             {
                 string key = RememberRoom(rules, route.Room, caller);
-                var entered = Enter(caller, key, seek, route, route.Searcher);
+                var entered = Enter(caller, key, request, route, route.Searcher);
                 await Task.WhenAll(entered, left);
                 return await entered;
             }
-            catch (CloudException changed) when (seek.Name == null && refused.Length < MaxAttempts
-                && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed
+            catch (CloudException exception) when (request.Name == null && refused.Length < MaxAttempts
+                && (JoinFailure)exception.Code is JoinFailure.GameFull or JoinFailure.GameClosed
                     or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {
                 // The room has changed in the meantime, or the player was still in it.
                 refused = [.. refused, route.Room];
-                if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined)
-                    await CallRoom(ServerRoom.KeyOf(rules, route.Room),
+                if ((JoinFailure)exception.Code == JoinFailure.AlreadyJoined)
+                    await RunInRoom(ServerRoom.KeyOf(rules, route.Room),
                         room => room.LeaveForOtherRoom(caller, isForGood: false));
             }
         }
     }
 
     /// <summary>Enters a room. Only the creation of a room counts towards the limit for new rooms.</summary>
-    async Task<RoomState> Enter(RoomCaller caller, string key, SeekRoom seek, RoomRoute route, Searcher? searcher)
+    async Task<RoomState> Enter(RoomCaller caller, string key, JoinRoom request, RoomRoute route, Searcher? searcher)
     {
         // Search rooms don't count, because they end with the search.
         if (searcher != null || route.Creation == null) return await EnterRoom(route.Creation);
-        if (route.IsThere || seek.Name != null)
+        if (route.IsThere || request.Name != null)
             try { return await EnterRoom(null); }
-            catch (CloudException none) when (none.Code == (int)JoinFailure.GameDoesNotExist) { }
+            catch (CloudException exception) when (exception.Code == (int)JoinFailure.GameDoesNotExist) { }
         await Task.Delay(quotas.Reserve(Limits.NewRooms, caller.AccountId, caller.IpAddress));
         bool isNew = false;
         try
@@ -265,7 +266,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         }
 
         Task<RoomState> EnterRoom(RoomCreation? creation) =>
-            CallRoom(key, room => room.Enter(caller, seek, creation, searcher));
+            RunInRoom(key, room => room.Enter(caller, request, creation, searcher));
     }
 
     /// <summary>
@@ -297,7 +298,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     Task<T> CallDirectory<T>(string rules, Func<IRoomDirectory, Task<T>> call) => silo.CallGrain(rules, call);
 
     /// <summary>Calls a room, and charges the player for what the room had to store and send.</summary>
-    async Task<T> CallRoom<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> call)
+    async Task<T> RunInRoom<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> call)
     {
         var response = await silo.CallGrain(key, call);
         return response.Unwrap();

@@ -23,9 +23,9 @@ static class RoomWritePolicy
         if (changes.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType)
             return [.. changes.Where(static p =>
                 p.Key == RoomProperties.RoomType.Name || p.Key == RoomProperties.Mode.Name)];
-        var has = changes.Copy();
-        if (has.Has(RoomProperties.Title)) has.Add(RoomProperties.Title, creator);
-        return has;
+        var properties = changes.Copy();
+        if (properties.Has(RoomProperties.Title)) properties.Add(RoomProperties.Title, creator);
+        return properties;
     }
 
     /// <summary>

@@ -96,7 +96,8 @@ sealed class ServerRoom
         var seats = Members.Select(static m =>
             new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0, m.Searcher?.IpAddress ?? ""));
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
-            ? new DrawnMatch([.. Search.MatchMembers.Select(static one => one.Player)], Search.ReadySince) : null;
+            ? new DrawnMatch([.. Search.MatchMembers.Select(static member => member.AccountId)], Search.ReadySince)
+            : null;
         return new(Name, PublicName, StateNumber, isClosed, IsVisible, Search?.CreateSummary(this), Options.MaxPlayers,
             ListedProperties, ipAddress, [.. seats], drawnMatch);
     }
@@ -367,8 +368,9 @@ sealed class ServerRoom
 
     RoomMessage[] GetMessagesFor(RoomOccupant member) =>
         [.. RecentMessages
-            .Where(one => one.Message.Number > member.JoinedAtState && (one.OnlyReader ?? member.User) == member.User)
-            .Select(static one => one.Message)];
+            .Where(message => message.Message.Number > member.JoinedAtState
+                && (message.OnlyReader ?? member.User) == member.User)
+            .Select(static message => message.Message)];
 
     /// <summary>Returns the room as this member sees it.</summary>
     public RoomState CreateState(RoomOccupant member, bool isNew = false)

@@ -155,15 +155,16 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         if (policy.Writers == Writers.Owner && row.Owner != accountId)
             throw new CloudException(CloudError.Forbidden, "this row belongs to another player");
         if (change.Set == null) return row.AsRowData;
-        var after = With(row, change.Set);
+        var after = WithValues(row, change.Set);
         policy.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), after);
         return (await Replace(work, row, after)).AsRowData;
     }
 
     /// <summary>Writes new values into a row that the caller has locked.</summary>
-    public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values set) => Replace(work, row, With(row, set));
+    public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values set) =>
+        Replace(work, row, WithValues(row, set));
 
-    static Values With(StoredRow row, Values set)
+    static Values WithValues(StoredRow row, Values set)
     {
         var before = row.Fields;
         var after = Merge(before, set);

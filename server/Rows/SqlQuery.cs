@@ -110,7 +110,7 @@ sealed partial class SqlQuery
         if (condition.How == Compare.OneOf)
         {
             if (value.ValueKind != JsonValueKind.Array
-                || value.EnumerateArray().Any(static one => one.ValueKind != JsonValueKind.String))
+                || value.EnumerateArray().Any(static element => element.ValueKind != JsonValueKind.String))
                 throw CreateError("the value must be a list of texts");
             string[] texts = CloudJson.Read<string[]>(value);
             if (texts.Length > Limits.MaxSearchValues) throw CreateError("the list is too long");

@@ -8,8 +8,8 @@ namespace Velmora.Server;
 /// </summary>
 static class ValueCheck
 {
-    const int LongestNumber = 40;
-    const double Smallest = 1e-45, Largest = 3.5e38;        // the range of a float
+    const int MaxNumberLength = 40;
+    const double MinNumber = 1e-45, MaxNumber = 3.5e38;        // the range of a float
 
     public static void Check(Dictionary<string, JsonElement>? fields)
     {
@@ -28,7 +28,7 @@ static class ValueCheck
                 foreach (var field in value.EnumerateObject()) Check(field.Value);
                 break;
             case JsonValueKind.Array:
-                foreach (var one in value.EnumerateArray()) Check(one);
+                foreach (var element in value.EnumerateArray()) Check(element);
                 break;
             case JsonValueKind.String:
                 value.GetString();                  // throws if the text contains half a surrogate pair
@@ -41,10 +41,10 @@ static class ValueCheck
 
     static bool IsReadableNumber(JsonElement value)
     {
-        if (!value.TryGetDouble(out double number) || Math.Abs(number) > Largest) return false;
-        if (number != 0 && Math.Abs(number) < Smallest) return false;
+        if (!value.TryGetDouble(out double number) || Math.Abs(number) > MaxNumber) return false;
+        if (number != 0 && Math.Abs(number) < MinNumber) return false;
         string text = value.GetRawText();
-        if (text.Length > LongestNumber) return false;
+        if (text.Length > MaxNumberLength) return false;
         bool isRoundedToZero = number == 0 && text.AsSpan().IndexOfAnyInRange('1', '9') >= 0;
         return !isRoundedToZero;
     }

@@ -21,7 +21,7 @@ sealed class Matchmaker
     /// Maximum seconds until a quick or ranked match starts while few players search. Three friends and a stranger wait
     /// that long, because a fifth player would make the match fairer.
     /// </summary>
-    const int LongestQuietSearch = 60;
+    const int MaxQuietSearchSeconds = 60;
 
     /// <summary>Milliseconds that friends and strangers wait for a player who is away.</summary>
     public const int FriendsTimeout = 60_000, StrangersTimeout = 10_000;
@@ -244,7 +244,7 @@ sealed class Matchmaker
     {
         var searcher = first.Searcher!;
         if (searcherCount > SearchSummary.SmallCrowd && !searcher.PlaysBotsOnly) return false;
-        if (waited >= LongestQuietSearch) return true;
+        if (waited >= MaxQuietSearchSeconds) return true;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quickStart.DrawModeFor(first.User, searcher, searcherCount);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;

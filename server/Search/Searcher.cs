@@ -108,22 +108,22 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         // An account without this row has nothing to lose.
         if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))
             throw new CloudException((int)JoinFailure.InvalidOperation, "this player hasn't entered the game yet");
-        var suspension = Of<Suspension>();
+        var suspension = GetRow<Suspension>();
         if (row.Opponents == Opponents.Strangers
             && (suspension.SecondsLeft(Beijing.FromUtc(now)) > ClockTolerance
-                || !row.AcceptsCredit(Of<Credit>().ScoreAt(now))))
+                || !row.AcceptsCredit(GetRow<Credit>().ScoreAt(now))))
             throw new CloudException((int)JoinFailure.InvalidOperation,
                 "this player is suspended, or has too little credit");
         if (mode == MatchModeType.LadderMatching)
         {
-            var account = Of<Account>();
+            var account = GetRow<Account>();
             if (LadderRequirements.CountMissingHeroes(account.unlockHero) > 0
                 || !LadderRequirements.CanPay(account.cash))
                 throw new CloudException((int)JoinFailure.InvalidOperation,
                     "this player has too few heroes or tickets for the ladder");
         }
         Found[] friendRows = friends.Length == 0 ? [] : await ReadFriends();
-        var statistics = Of<MatchStatistics>();
+        var statistics = GetRow<MatchStatistics>();
         var friendStatistics = All<MatchStatistics>();
         var party = friendStatistics.Append(statistics);
         // In ranked modes, players are owed a match with bots once a day at most, and only if all their friends are,
@@ -138,8 +138,9 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         int played = Math.Max(statistics.matchData.Played, options.AssumedMatchesPlayed);
         int newFriends = Searcher.IsNewcomer(options.AssumedMatchesPlayed)
             ? friends.Length - friendStatistics.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0;
-        var testersAndStreamers = Of<Testers>();
-        return new(mode, teamRoom, friends, level, played, Of<PlayerRank>().level, Of<PlayerProfile>().score ?? 0,
+        var testersAndStreamers = GetRow<Testers>();
+        return new(mode, teamRoom, friends, level, played, GetRow<PlayerRank>().level,
+            GetRow<PlayerProfile>().score ?? 0,
             testersAndStreamers.anchors.Contains(accountId), testersAndStreamers.testUsers.Contains(accountId),
             newFriends, isLowPriority, isOwedBotMatch, row.IsRanked ? GetPersonalAddress(ipAddress) : "");
 
@@ -156,7 +157,7 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         T[] All<T>() where T : class, IRow, new() =>
             [.. friendRows.Where(static found => found.Class == T.Class).Select(static found => As<T>(found.Data))];
 
-        T Of<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");
+        T GetRow<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");
 
         static T As<T>(string data) where T : class, IRow, new()
         {

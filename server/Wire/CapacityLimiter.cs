@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// before sign-in. Matches need that memory, too. At a limit, the client that uses most of it is disconnected,
 /// beginning with what has waited longest.
 /// </summary>
-sealed class CapacityLimiter(CapacityQuota most)
+sealed class CapacityLimiter(CapacityQuota limit)
 {
     /// <summary>
     /// Something that waits for a client. It belongs to the account that was signed in when it began.
@@ -52,7 +52,7 @@ sealed class CapacityLimiter(CapacityQuota most)
     }
 
     readonly Lock changing = new();
-    readonly Dictionary<string, UsageGroup> accounts = [], houses = [];
+    readonly Dictionary<string, UsageGroup> accounts = [], addresses = [];
     readonly Dictionary<(string House, string Who), ClientTotal> clientTotals = [];
     long all;
 
@@ -64,21 +64,21 @@ sealed class CapacityLimiter(CapacityQuota most)
         {
             Change(load, size);
             while (load.Account is { } account && accounts.GetValueOrDefault(account) is { } usages
-                && Exceeds(usages.Size, most.PerAccount))
-                Cut(usages.Entries.First!.Value);
-            while (houses.GetValueOrDefault(load.Client.IpAddress) is { } usages
-                && Exceeds(usages.Size, most.PerAddress))
-                Cut(FindLargestUse(usages));
-            while (all > most.All) Cut(FindLargestUse(houses.Values.MaxBy(static usages => usages.Size)!));
+                && Exceeds(usages.Size, limit.PerAccount))
+                Disconnect(usages.Entries.First!.Value);
+            while (addresses.GetValueOrDefault(load.Client.IpAddress) is { } usages
+                && Exceeds(usages.Size, limit.PerAddress))
+                Disconnect(FindLargestUse(usages));
+            while (all > limit.All) Disconnect(FindLargestUse(addresses.Values.MaxBy(static usages => usages.Size)!));
         }
         // Closing a connection takes long. New clients don't wait for it: a thousand of them would have held up the
         // whole server.
-        while (over?.TryDequeue(out var one) == true) one.Client.Close();
+        while (over?.TryDequeue(out var usage) == true) usage.Client.Close();
 
-        void Cut(Usage one)
+        void Disconnect(Usage usage)
         {
-            (over ??= []).Enqueue(one);
-            Change(one, 0);
+            (over ??= []).Enqueue(usage);
+            Change(usage, 0);
         }
     }
 
@@ -101,7 +101,7 @@ sealed class CapacityLimiter(CapacityQuota most)
     void Change(Usage load, long size)
     {
         if (load.Account is { } account) UsageGroup.Change(accounts, account, load, ref load.AccountNode, size);
-        UsageGroup.Change(houses, load.Client.IpAddress, load, ref load.AddressNode, size);
+        UsageGroup.Change(addresses, load.Client.IpAddress, load, ref load.AddressNode, size);
         if (load.Size == 0)
         {
             if (!clientTotals.TryGetValue(load.ClientKey, out var total))

@@ -31,9 +31,9 @@ sealed class ClusterEvents
     }
 
     /// <summary>Sends news when the change has been committed, and never if it fails.</summary>
-    public Task Publish<T>(UnitOfWork work, T news)
+    public Task Publish<T>(UnitOfWork work, T message)
     {
-        string text = Text(news);
+        string text = Text(message);
         work.AfterCommit(() =>
         {
             _ = Broadcast?.Invoke(text);

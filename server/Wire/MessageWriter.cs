@@ -52,5 +52,5 @@ sealed class MessageWriter(WebSocket socket) : PipeWriter
 
     public override void CancelPendingFlush() { }
 
-    public override void Complete(Exception? why = null) => isOver = true;
+    public override void Complete(Exception? exception = null) => isOver = true;
 }

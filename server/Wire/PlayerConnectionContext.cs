@@ -52,13 +52,13 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
         // One timer for all: waking up for each took as long as the heartbeats.
         var heart = new Timer(_ =>
         {
-            foreach (var (line, _) in lines) line.heartbeatCallbacks?.Invoke();
+            foreach (var (connection, _) in lines) connection.heartbeatCallbacks?.Invoke();
         }, null, beat, beat);
         end.Register(heart.Dispose);
         return async http =>
         {
-            var line = new PlayerConnectionContext(http);
-            var client = ClientConnection.Create(line, http);
+            var connection = new PlayerConnectionContext(http);
+            var client = ClientConnection.Create(connection, http);
             var upgrade = http.Features.GetRequiredFeature<IHttpUpgradeFeature>();
             http.Features.Set<IHttpUpgradeFeature>(new ThrottledStream(upgrade, client, quotas));
             await sockets.Invoke(http);
@@ -70,18 +70,19 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
             using var socket = await http.WebSockets.AcceptWebSocketAsync();
             var stream = WebSocketStream.Create(socket, WebSocketMessageType.Text);
             var messages = PipeReader.Create(stream, new(useZeroByteReads: true));
-            line.Input = new RequestReader(messages, client, calls, admissionQueue, slow, line.ConnectionClosed);
-            line.Output = new MessageWriter(socket);
+            connection.Input = new RequestReader(messages, client, calls, admissionQueue, slow,
+                connection.ConnectionClosed);
+            connection.Output = new MessageWriter(socket);
             try
             {
-                await using var ending = end.Register(line.Abort);
-                lines[line] = true;
-                await use(line);
+                await using var ending = end.Register(connection.Abort);
+                lines[connection] = true;
+                await use(connection);
             }
             finally
             {
-                lines.TryRemove(line, out _);
-                line.Input.Complete();
+                lines.TryRemove(connection, out _);
+                connection.Input.Complete();
             }
             using var timeout = new CancellationTokenSource(closeTimeout);
             try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, timeout.Token); }
@@ -93,5 +94,5 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
 
     public void OnHeartbeat(Action<object> action, object state) => heartbeatCallbacks += () => action(state);
 
-    public override void Abort(ConnectionAbortedException why) => life.Abort();
+    public override void Abort(ConnectionAbortedException exception) => life.Abort();
 }

@@ -26,7 +26,7 @@ sealed class PlayerHub(RequestDispatcher dispatcher, ConnectedPlayers players) :
         finally { players.PendingCalls.SetSize(call, 0); }
     }
 
-    public override Task OnDisconnectedAsync(Exception? why)
+    public override Task OnDisconnectedAsync(Exception? exception)
     {
         players.OnDisconnected(Visitor);
         return Task.CompletedTask;

@@ -6,8 +6,8 @@ namespace Velmora.Server;
 /// </summary>
 sealed class RateLimit(Rate rate, TimeProvider clock)
 {
-    readonly long each = (long)(TimeSpan.TicksPerSecond / rate.PerSecond),
-        longest = (long)(TimeSpan.TicksPerSecond * rate.MaxWait);
+    readonly long ticksPerRequest = (long)(TimeSpan.TicksPerSecond / rate.PerSecond),
+        maxWait = (long)(TimeSpan.TicksPerSecond * rate.MaxWait);
     readonly Dictionary<string, long> nextTurns = [];
     long forgotten;
 
@@ -16,32 +16,32 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
     /// </summary>
     /// <param name="weight">How many requests this one counts for.</param>
     public TimeSpan Reserve(string key, double weight = 1) =>
-        Take(key, weight, longest) ?? throw new CloudException(CloudError.RateLimited, "too many requests");
+        ReserveTurn(key, weight, maxWait) ?? throw new CloudException(CloudError.RateLimited, "too many requests");
 
     /// <summary>Returns whether the caller may continue without waiting. If not, the request doesn't count.</summary>
-    public bool TryAcquire(string key, double weight = 1) => Take(key, weight, 0) != null;
+    public bool TryAcquire(string key, double weight = 1) => ReserveTurn(key, weight, 0) != null;
 
     /// <summary>Returns how long the caller's next turn is away.</summary>
-    public TimeSpan GetDelay(string key) => Take(key, 0, long.MaxValue)!.Value;
+    public TimeSpan GetDelay(string key) => ReserveTurn(key, 0, long.MaxValue)!.Value;
 
     /// <summary>Counts a request for more than usual, so the caller's next turn comes later.</summary>
-    public void AddUsage(string key, double weight) => Take(key, weight, long.MaxValue);
+    public void AddUsage(string key, double weight) => ReserveTurn(key, weight, long.MaxValue);
 
-    TimeSpan? Take(string key, double weight, long longest)
+    TimeSpan? ReserveTurn(string key, double weight, long maxDelay)
     {
-        long now = clock.GetElapsedTime(0).Ticks, quiet = now - each * rate.Burst;
+        long now = clock.GetElapsedTime(0).Ticks, quiet = now - ticksPerRequest * rate.Burst;
         lock (nextTurns)
         {
-            if (forgotten < quiet) Forget(now, quiet);
+            if (forgotten < quiet) RemoveIdle(now, quiet);
             long last = Math.Max(nextTurns.GetValueOrDefault(key, quiet), quiet);
-            long turn = last + (long)(each * weight);
-            if (turn - now > longest) return null;
+            long turn = last + (long)(ticksPerRequest * weight);
+            if (turn - now > maxDelay) return null;
             nextTurns[key] = turn;
             return TimeSpan.FromTicks(Math.Max(turn - now, 0));
         }
     }
 
-    void Forget(long now, long quiet)
+    void RemoveIdle(long now, long quiet)
     {
         foreach (var (accountId, turn) in nextTurns)
             if (turn <= quiet) nextTurns.Remove(accountId);

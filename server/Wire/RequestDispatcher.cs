@@ -87,11 +87,11 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
                     var result = await change(key.account, request, work);
                     response = CreateResponse(result);
                 }
-                catch (CloudException refusal) when (!refusal.IsTransient)
+                catch (CloudException exception) when (!exception.IsTransient)
                 {
                     await work.Execute("rollback to savepoint change");
                     work.DropAfterCommit();
-                    response = CreateError(refusal);
+                    response = CreateError(exception);
                 }
                 string reply = JsonSerializer.Serialize(response, CloudJson.Options);
                 await work.Execute("update answer set reply = @reply where account = @account and request = @request",
@@ -147,7 +147,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
             metrics.RecordResponse(Stopwatch.GetElapsedTime(start));
             return response;
         }
-        catch (CloudException refusal) { return CreateError(refusal); }
+        catch (CloudException exception) { return CreateError(exception); }
         catch (Exception exception)
         {
             log.LogError(ServerLog.CausedByPlayers, exception, "{Request} from {Account} failed after {Time:0} ms",
@@ -210,6 +210,6 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     }
 
     static Response CreateResponse<T>(T result) => new(CloudJson.Write(result));
-    static Response CreateError(CloudException refusal) =>
-        new(CloudJson.Write<object?>(null), refusal.Code, refusal.Message);
+    static Response CreateError(CloudException exception) =>
+        new(CloudJson.Write<object?>(null), exception.Code, exception.Message);
 }

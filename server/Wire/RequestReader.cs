@@ -16,7 +16,7 @@ sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimit
     ReadOnlySequence<byte> read;
     CapacityLimiter.Usage? begun;
 
-    void Keep(long size)
+    void SetPendingSize(long size)
     {
         if (size == 0 && begun == null) return;
         begun ??= new(from);
@@ -53,7 +53,7 @@ sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimit
     public override void AdvanceTo(SequencePosition consumed, SequencePosition examined)
     {
         long left = read.Slice(consumed).Length;
-        Keep(left);
+        SetPendingSize(left);
         if (from.Account == null && left > Limits.MaxAnonymousRequestBytes) from.Close();
         read = default;
         line.AdvanceTo(consumed, examined);
@@ -61,9 +61,9 @@ sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimit
 
     public override void CancelPendingRead() => line.CancelPendingRead();
 
-    public override void Complete(Exception? why = null)
+    public override void Complete(Exception? exception = null)
     {
-        Keep(0);
-        line.Complete(why);
+        SetPendingSize(0);
+        line.Complete(exception);
     }
 }

@@ -21,7 +21,7 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
     /// </summary>
     public static readonly EventId CausedByPlayers = new(1, nameof(CausedByPlayers)), Outages = new(2, nameof(Outages));
 
-    const int LongestLine = 1000, MostLines = 60;
+    const int MaxLineLength = 1000, MaxLines = 60;
 
     /// <summary>
     /// Libraries whose entries are dropped. Hosts log exceptions that their callers handle. Orleans recommends another
@@ -46,7 +46,7 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
         Func<Exception, bool>? isKnown = null, CancellationToken end = default)
     {
         var filter = new LoggerFilterOptions { MinLevel = LogLevel.Warning };
-        foreach (var (part, least) in droppedCategories) filter.Rules.Add(new(null, part, least, null));
+        foreach (var (part, minLevel) in droppedCategories) filter.Rules.Add(new(null, part, minLevel, null));
         return new LoggerFactory([new ServerLog(write, metrics, clock, isKnown ?? (static _ => false), end)], filter);
     }
 
@@ -70,14 +70,14 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
             // The same exception at the same line needs no second stack trace.
             var root = exception.GetBaseException();
             bool isNew = stacks.TryAcquire(root.GetType() + root.StackTrace);
-            var lines = isNew ? exception.ToString().Split('\n').Take(MostLines)
+            var lines = isNew ? exception.ToString().Split('\n').Take(MaxLines)
                 : [$"{exception.GetType()}: {exception.Message}"];
             foreach (string line in lines) entry.Append("\n    ").Append(Line(line));
         }
         write(entry.ToString());
     }
 
-    static string Line(string text) => string.Create(Math.Min(text.Length, LongestLine), text, static (line, text) =>
+    static string Line(string text) => string.Create(Math.Min(text.Length, MaxLineLength), text, static (line, text) =>
     {
         for (int i = 0; i < line.Length; i++)
             line[i] = char.IsControl(text[i]) || text[i] is '\u2028' or '\u2029' ? ' ' : text[i];

@@ -23,7 +23,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     public static readonly TimeSpan ReportInterval = TimeSpan.FromSeconds(5), OfflineAfter = 4 * ReportInterval;
 
     readonly Meter meter = new("Velmora.Server");
-    readonly MinuteHistogram answers = new(clock), ticks = new(clock), faults = new(clock);
+    readonly MinuteHistogram answers = new(clock), ticks = new(clock), errors = new(clock);
     Histogram<double>? answered, late;
     Counter<long>? failed;
     Func<int> players = static () => 0, rooms = static () => 0, matches = static () => 0;
@@ -59,7 +59,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
 
     public void RecordError()
     {
-        faults.Add(1);
+        errors.Add(1);
         failed?.Add(1);
     }
 
@@ -73,7 +73,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
         {
             var now = new ServerStatus(address, players(), rooms(), matches(), isCutOff(),
                 answers.Count, answers.GetPercentile(.5), answers.GetPercentile(.99), ticks.GetPercentile(.99),
-                faults.Count);
+                errors.Count);
             string[] present = await database.GetConnectedMachines();
             long since = (clock.GetUtcNow() - OfflineAfter).ToUnixTimeMilliseconds();
             await database.RunTransaction(async work =>
@@ -137,14 +137,14 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
 sealed class MinuteHistogram(TimeProvider clock)
 {
     const int Slices = 6, Seconds = 10, BucketCount = 100;
-    const double SmallestValue = .01, BucketFactor = 1.2;
+    const double MinValue = .01, BucketFactor = 1.2;
 
     readonly long[][] slices = [.. Enumerable.Range(0, Slices).Select(static _ => new long[BucketCount])];
     long newest;
 
     public void Add(double value)
     {
-        int bucket = Math.Clamp((int)(Math.Log(value / SmallestValue) / Math.Log(BucketFactor)), 0, BucketCount - 1);
+        int bucket = Math.Clamp((int)(Math.Log(value / MinValue) / Math.Log(BucketFactor)), 0, BucketCount - 1);
         lock (slices) Now()[bucket]++;
     }
 
@@ -171,7 +171,7 @@ sealed class MinuteHistogram(TimeProvider clock)
             for (int bucket = 0; bucket < BucketCount && all > 0; bucket++)
             {
                 seen += slices.Sum(slice => slice[bucket]);
-                if (seen >= part * all) return SmallestValue * Math.Pow(BucketFactor, bucket + 1);
+                if (seen >= part * all) return MinValue * Math.Pow(BucketFactor, bucket + 1);
             }
             return 0;
         }

@@ -49,7 +49,7 @@ static class SizeValidator
         declared.SelectMany(static one => one.GetCustomAttributes(typeof(MaxSizeAttribute), false))
             .Cast<MaxSizeAttribute>().FirstOrDefault();
 
-    static Rule GetRule(Type type, MaxSizeAttribute? most, string where)
+    static Rule GetRule(Type type, MaxSizeAttribute? maxSize, string where)
     {
         type = Nullable.GetUnderlyingType(type) ?? type;
         if (type == typeof(bool) || type == typeof(Guid) || type.IsEnum) return unlimited;
@@ -57,14 +57,15 @@ static class SizeValidator
         bool hasSize = type.IsPrimitive || type == typeof(string) || type == typeof(Properties)
             || type == typeof(JsonElement);
         if (!isList && !hasSize) return GetRule(type);
-        if (most is not { Value: >= 0 })
+        if (maxSize is not { Value: >= 0 })
             throw new InvalidOperationException($"{where} has no maximum size. Add [Most(…)]");
-        if (!isList || type == typeof(byte[])) return value => Refuse(SizeOf(value) > most.Value, where, most.Value);
-        var each = GetRule(type.GetElementType() ?? type.GetGenericArguments()[^1], new(most.Each), where + "[]");
+        if (!isList || type == typeof(byte[]))
+            return value => Refuse(SizeOf(value) > maxSize.Value, where, maxSize.Value);
+        var each = GetRule(type.GetElementType() ?? type.GetGenericArguments()[^1], new(maxSize.Each), where + "[]");
         return value =>
         {
             if (value is not ICollection list) return;
-            Refuse(list.Count > most.Value, where, most.Value);
+            Refuse(list.Count > maxSize.Value, where, maxSize.Value);
             foreach (string key in (value as IDictionary)?.Keys.OfType<string>() ?? [])
                 Refuse(key.Length > MaxSize.Id, where, MaxSize.Id);
             if (value is not IDictionary && list.Cast<object?>().Contains(null))

@@ -14,13 +14,13 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, Qu
     /// </summary>
     const double MinReadKilobytes = 1;
 
-    Stream line = Null;
+    Stream stream = Null;
 
     public bool IsUpgradableRequest => http.IsUpgradableRequest;
 
     public async Task<Stream> UpgradeAsync()
     {
-        line = await http.UpgradeAsync();
+        stream = await http.UpgradeAsync();
         return this;
     }
 
@@ -33,10 +33,10 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, Qu
 
     public override async ValueTask<int> ReadAsync(Memory<byte> part, CancellationToken end = default)
     {
-        if (part.IsEmpty) return await line.ReadAsync(part, end);                       // waits for data
+        if (part.IsEmpty) return await stream.ReadAsync(part, end);                       // waits for data
         var delay = quotas.GetDelay(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress);
         if (delay > TimeSpan.Zero) await Task.Delay(delay, end);
-        var reading = line.ReadAsync(part, end);
+        var reading = stream.ReadAsync(part, end);
         bool goesOn = reading.IsCompleted;
         int read = await reading;
         quotas.AddUsage(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress,
@@ -47,8 +47,8 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, Qu
     }
 
     public override ValueTask WriteAsync(ReadOnlyMemory<byte> part, CancellationToken end = default) =>
-        line.WriteAsync(part, end);
-    public override Task FlushAsync(CancellationToken end) => line.FlushAsync(end);
+        stream.WriteAsync(part, end);
+    public override Task FlushAsync(CancellationToken end) => stream.FlushAsync(end);
     public override int Read(byte[] part, int start, int count) => throw new NotSupportedException();
     public override void Write(byte[] part, int start, int count) => throw new NotSupportedException();
     public override long Seek(long where, SeekOrigin from) => throw new NotSupportedException();
@@ -57,6 +57,6 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, Qu
 
     protected override void Dispose(bool isDisposing)
     {
-        if (isDisposing) line.Dispose();
+        if (isDisposing) stream.Dispose();
     }
 }

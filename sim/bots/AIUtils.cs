@@ -15,12 +15,12 @@ public static unsafe class AIUtils
     static readonly Fp Spacing = (Fp)1.25, MinSpacing = (Fp)1.1;
 
     /// <summary>Part of a step, of length 1, that must be possible. Otherwise the bot stands still.</summary>
-    static readonly Fp LeastStep = (Fp)0.2;
+    static readonly Fp MinStep = (Fp)0.2;
 
     /// <summary>Ticks after turning round in which a bot doesn't turn back.</summary>
     const int MinTicksBetweenTurns = 15;
 
-    const int AttacksInAFight = 3, NearTheFront = 8, MostCorners = 30;
+    const int AttacksInAFight = 3, NearTheFront = 8, MaxCorners = 30;
 
     /// <summary>Returns true once per period, for each hero in a different tick.</summary>
     public static bool CheckDirection(Frame frame, EntityRef entity, Fp period)
@@ -51,11 +51,11 @@ public static unsafe class AIUtils
     public static FpVec2 GetDirectionTo(Frame frame, EntityRef hero, FpVec2 place)
     {
         var from = frame.Get<Transform2D>(hero).Position;
-        var way = frame.Navigation.NextCorner(from, place) - from;
+        var offset = frame.Navigation.NextCorner(from, place) - from;
         // If not, the hero may stand slightly off the paths, and has to return to them first.
-        bool isThere = way.Length <= NavMesh.ArrivalDistance
+        bool isThere = offset.Length <= NavMesh.ArrivalDistance
             && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.ArrivalDistance;
-        return isThere ? FpVec2.Zero : way.Normalized;
+        return isThere ? FpVec2.Zero : offset.Normalized;
     }
 
     /// <summary>
@@ -63,23 +63,24 @@ public static unsafe class AIUtils
     /// closed gate and sway. The bot also waits a moment before turning back, because it would tremble between two
     /// obstacles.
     /// </summary>
-    /// <param name="way">direction of length 1; one that is much shorter isn't worth a step</param>
-    public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 way)
+    /// <param name="direction">direction of length 1; one that is much shorter isn't worth a step</param>
+    public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 direction)
     {
-        if (way.SqrLength > 1) way = way.Normalized;
-        var step = StepOf(frame, hero, way);
+        if (direction.SqrLength > 1) direction = direction.Normalized;
+        var step = StepOf(frame, hero, direction);
         // Along a hedge, almost equal directions can lead opposite ways.
         bool turns = FpVec2.Dot(step, bot.Heading) < 0;
         bot.Input.Direction = 0;
-        if (turns && frame.Tick - bot.TurnedAt < MinTicksBetweenTurns || step.Length < LeastStep) return;
+        if (turns && frame.Tick - bot.TurnedAt < MinTicksBetweenTurns || step.Length < MinStep) return;
         if (turns) bot.TurnedAt = frame.Tick;
         bot.Heading = step;
-        bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
+        bot.Input.Direction = Input.ConvertDirectionSet(direction.Normalized);
     }
 
     /// <summary>Returns where a direction really takes the hero, past everything that it touches.</summary>
-    static FpVec2 StepOf(Frame frame, EntityRef hero, FpVec2 way) =>
-        frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.SlideAlong(frame, hero, way) : way;
+    static FpVec2 StepOf(Frame frame, EntityRef hero, FpVec2 direction) =>
+        frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.SlideAlong(frame, hero, direction)
+            : direction;
 
     /// <summary>
     /// Whether the hero is close enough. Once it stands, it sets out again one unit later, to follow a moving target
@@ -94,7 +95,7 @@ public static unsafe class AIUtils
     public static Fp GetWalkingDistance(Frame frame, FpVec2 from, FpVec2 to)
     {
         Fp length = 0;
-        for (int corners = 0; corners < MostCorners && from != to; corners++)
+        for (int corners = 0; corners < MaxCorners && from != to; corners++)
         {
             var next = frame.Navigation.NextCorner(from, to);
             length += FpVec2.Distance(from, next);
@@ -117,36 +118,37 @@ public static unsafe class AIUtils
     /// Adapts a direction to team mates: around those who walk, up to those who stand, and away from those who are too
     /// close. Each case has a distance of its own, because a hero pushed back as soon as it comes close would tremble.
     /// </summary>
-    /// <param name="way">direction of length 1, or zero</param>
-    public static FpVec2 SteerAroundTeammates(Frame frame, EntityRef hero, FpVec2 way)
+    /// <param name="direction">direction of length 1, or zero</param>
+    public static FpVec2 SteerAroundTeamMates(Frame frame, EntityRef hero, FpVec2 direction)
     {
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, MinSpacing, out var from)) way += from;
+            if (IsBeside(frame, hero, other, MinSpacing, out var from)) direction += from;
         Fp near = frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? Spacing + Fp.Half : Spacing;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
-            if (!IsBeside(frame, hero, other, near, out var from) || FpVec2.Dot(way, from) >= 0) continue;
-            way -= from * FpVec2.Dot(way, from);
+            if (!IsBeside(frame, hero, other, near, out var from) || FpVec2.Dot(direction, from) >= 0) continue;
+            direction -= from * FpVec2.Dot(direction, from);
             // Both keep to the right.
-            if (way.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero)
-                way += new FpVec2(-from.Y, from.X);
+            if (direction.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero)
+                direction += new FpVec2(-from.Y, from.X);
         }
         // A tower may deflect the step towards a team mate again.
         FpVec2? step = null;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
             if (IsBeside(frame, hero, other, near, out var from)
-                && FpVec2.Dot(step ??= StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
-        return way;
+                && FpVec2.Dot(step ??= StepOf(frame, hero, direction), from) < -MinStep) return FpVec2.Zero;
+        return direction;
     }
 
     /// <param name="from">direction from the other hero to this one, of length 1</param>
     static bool IsBeside(Frame frame, EntityRef hero, EntityRef other, Fp near, out FpVec2 from)
     {
-        ref var mate = ref frame.Get<CharacterData>(other);
+        ref var teamMate = ref frame.Get<CharacterData>(other);
         from = frame.Get<Transform2D>(hero).Position - frame.Get<Transform2D>(other).Position;
         Fp distance = from.Length;
         from = distance > 0 ? from.Normalized : new(0, hero.Index > other.Index ? 1 : -1);
-        return other != hero && mate.TeamID == frame.Get<CharacterData>(hero).TeamID && !mate.IsDead && distance < near;
+        return other != hero && teamMate.TeamID == frame.Get<CharacterData>(hero).TeamID && !teamMate.IsDead
+            && distance < near;
     }
 
     /// <summary>Returns the position of the team's foremost tower, or of its palace if no tower is left.</summary>
@@ -183,7 +185,8 @@ public static unsafe class AIUtils
     public static bool IsThereEnemyHero(Frame frame, EntityRef hero, Fp range)
     {
         foreach (ref readonly var hit in Ability.Around(frame, hero, range))
-            if (IsVisibleOpponent(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero) return true;
+            if (IsVisibleOpponent(frame, hero, hit.Entity, out var opponent) && opponent->Type == UnitType.Hero)
+                return true;
         return false;
     }
 

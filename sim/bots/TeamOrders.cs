@@ -7,7 +7,7 @@ public sealed unsafe partial class AISystem
 {
     const int RecentAttack = 60;
 
-    static readonly Fp LeastFactor = (Fp)0.2, MostFactor = Fp.FromRaw(21845), Close = 5;
+    static readonly Fp MinFactor = (Fp)0.2, MaxFactor = Fp.FromRaw(21845), Close = 5;
 
     public static void GankAI(Frame frame)
     {
@@ -27,10 +27,10 @@ public sealed unsafe partial class AISystem
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
             if (unit.TeamID != team || unit.IsDead) continue;
-            int foes = 0;
+            int opponents = 0;
             foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
-                if (IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != unit.TeamID) foes++;
-            if (foes > max) (max, center) = (foes, hero);
+                if (IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != unit.TeamID) opponents++;
+            if (opponents > max) (max, center) = (opponents, hero);
         }
         return max > 0;
     }
@@ -46,7 +46,7 @@ public sealed unsafe partial class AISystem
         ref var bot = ref frame.Get<AiConfig>(hero);
         GetDangerValue(frame, hero, ref bot, out Fp theirs, out Fp ours, out var target);
         if (theirs == 0 || ours == 0 || bot.GankTeam.IsNone) return;
-        Fp factor = frame.Random.Next(LeastFactor, MostFactor);
+        Fp factor = frame.Random.Next(MinFactor, MaxFactor);
         if (frame.Has<Transform2D>(target))
         {
             Fp distance = FpVec2.Distance(frame.Get<Transform2D>(hero).Position,
@@ -68,11 +68,12 @@ public sealed unsafe partial class AISystem
     /// <summary>
     /// Estimates the strength of both teams around a hero, and finds the enemy there with the least health.
     /// </summary>
-    static void GetDangerValue(Frame frame, EntityRef hero, ref AiConfig bot, out Fp theirs, out Fp ours,
+    static void GetDangerValue(Frame frame, EntityRef hero, ref AiConfig bot, out Fp opponentStrength,
+        out Fp teamStrength,
         out EntityRef target)
     {
-        theirs = 0;
-        ours = 0;
+        opponentStrength = 0;
+        teamStrength = 0;
         target = default;
         int team = frame.Get<CharacterData>(hero).TeamID;
         var hits = Ability.Around(frame, hero, AIUtils.Sight);
@@ -83,7 +84,7 @@ public sealed unsafe partial class AISystem
 
         var friends = frame.Open(bot.GankTeam);
         friends.Clear();
-        Fp lowest = 100_000;
+        Fp minHealth = 100_000;
         foreach (ref readonly var hit in hits)
         {
             if (!IsLivingHero(frame, hit.Entity, out var unit)) continue;
@@ -93,11 +94,11 @@ public sealed unsafe partial class AISystem
             if (unit->TeamID == team)
             {
                 if (!bot.GankTeam.IsNone) friends.Add(hit.Entity);
-                ours += worth;
+                teamStrength += worth;
                 continue;
             }
-            if (health.Value < lowest) (lowest, target) = ((int)health.Value, hit.Entity);
-            theirs += worth;
+            if (health.Value < minHealth) (minHealth, target) = ((int)health.Value, hit.Entity);
+            opponentStrength += worth;
         }
     }
 

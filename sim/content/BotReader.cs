@@ -19,7 +19,7 @@ sealed class BotReader(DataFolder data)
         foreach (var (role, _) in file["roles"]!.Fields)
         {
             var graphs = file["strengths"]!.Fields.ToDictionary(s => s.Name,
-                s => new AssetRef<BotGraph>(Make(s.Name, role).Id));
+                s => new AssetRef<BotGraph>(CreateGraph(s.Name, role).Id));
             data.Assets.Add(NameFor(role), new AIBlackboardInitializer
             {
                 Gentle = graphs["gentle"], Normal = graphs["normal"], Strong = graphs["strong"],
@@ -31,7 +31,7 @@ sealed class BotReader(DataFolder data)
 
     public static string NameFor(string role) => "bots/" + role;
 
-    BotGraph Make(string strength, string role)
+    BotGraph CreateGraph(string strength, string role)
     {
         var words = file["strengths"]![strength]!.Fields.Concat(file["roles"]![role]!.Fields)
             .ToDictionary(f => f.Name, f => Fp.Parse(f.Value.Text));
@@ -48,22 +48,22 @@ sealed class BotReader(DataFolder data)
             return Math.Max(at, 0);
         }
 
-        bool IsFor(DataNode way) => way["only"] is not { } only
+        bool IsFor(DataNode transition) => transition["only"] is not { } only
             || only.Items.Any(o => o.Text == strength || o.Text == role);
 
-        BotGraph.Transition WayOf(DataNode way)
+        BotGraph.Transition ReadTransition(DataNode transition)
         {
-            var after = way["after"];
+            var after = transition["after"];
             int key = after is { IsText: true } ? Array.IndexOf(keys, after.Text) : -1;
-            int heard = way["on"] is { } on ? Array.IndexOf(events, on.Text) : -1;
-            if (heard < 0 && way["on"] is { } unknown)
+            int eventIndex = transition["on"] is { } on ? Array.IndexOf(events, on.Text) : -1;
+            if (eventIndex < 0 && transition["on"] is { } unknown)
                 data.ReportError(unknown,
                     $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
             return new()
             {
-                To = way["to"]?.Text == "back" ? -1 : Find(way["to"]), Event = heard, AfterKey = key,
+                To = transition["to"]?.Text == "back" ? -1 : Find(transition["to"]), Event = eventIndex, AfterKey = key,
                 After = after == null || key >= 0 ? 0 : Number(after, words),
-                If = [.. (way["if"]?.Items ?? []).Select(question =>
+                If = [.. (transition["if"]?.Items ?? []).Select(question =>
                     question["not"] is { } not ? (Leaf<BotDecision>(not, words), true)
                         : (Leaf<BotDecision>(question, words), false))],
             };
@@ -74,7 +74,7 @@ sealed class BotReader(DataFolder data)
             {
                 Name = s.Name, Parent = Find(s.Value["in"]), Start = Find(s.Value["start"]),
                 Enter = Actions(s.Value["enter"], words), Do = Actions(s.Value["do"], words),
-                Transitions = [.. (s.Value["go"]?.Items ?? []).Where(IsFor).Select(WayOf)],
+                Transitions = [.. (s.Value["go"]?.Items ?? []).Where(IsFor).Select(ReadTransition)],
             })], Find(file["start"]), events, keys));
     }
 

@@ -116,7 +116,7 @@ public sealed unsafe partial class Content
     /// <summary>Creates a match. It always has all slots, because bots take those without a player.</summary>
     /// <exception cref="InvalidDataException">The settings are invalid. The message says why in one line.</exception>
     public MatchSetup NewMatch(RuntimeConfig config) =>
-        SettingsCheck.FindError(Assets, config) is { } fault ? throw new InvalidDataException(fault)
+        SettingsCheck.FindError(Assets, config) is { } error ? throw new InvalidDataException(error)
         : new(new MatchRules(), Assets, config, Frame.MaxPlayers, config.Seed);
 
     /// <inheritdoc cref="NewMatch(RuntimeConfig)"/>

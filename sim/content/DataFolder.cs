@@ -79,36 +79,36 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     /// <summary>
     /// Returns whether a file exists. If it doesn't, reports an error at the place that refers to it.
     /// </summary>
-    public bool RequireFile(DataNode at, string path)
+    public bool RequireFile(DataNode node, string path)
     {
-        if (!Has(path)) ReportError(at, $"data/{path} is missing; create it");
+        if (!Has(path)) ReportError(node, $"data/{path} is missing; create it");
         return Has(path);
     }
 
-    public void ReportError(DataNode at, string fix)
+    public void ReportError(DataNode node, string fix)
     {
-        lock (Errors) Errors.Add($"{at}: {fix}");
+        lock (Errors) Errors.Add($"{node}: {fix}");
     }
 
     /// <summary>Returns a name relative to the data folder.</summary>
-    public static string FullName(string name, DataNode at) =>
-        name.Contains('/') ? name : at.File["data/".Length..at.File.LastIndexOf('/')] + "/" + name;
+    public static string FullName(string name, DataNode node) =>
+        name.Contains('/') ? name : node.File["data/".Length..node.File.LastIndexOf('/')] + "/" + name;
 
-    public long Resolve(string name, Type assetClass, DataNode at)
+    public long Resolve(string name, Type assetClass, DataNode node)
     {
-        string full = FullName(name, at);
+        string full = FullName(name, node);
         if (Assets.Find<Asset>(full) is { } asset && assetClass.IsInstanceOfType(asset)) return asset.Id;
         if (assetClass == typeof(AudioPlaybackData) && Has(full + ".ogg"))
         {
             if (Assets.Find<Asset>(full) == null) return Assets.Add(full, new AudioPlaybackData()).Id;
-            ReportError(at, $"{full} is also the name of a prototype; rename the sound");
+            ReportError(node, $"{full} is also the name of a prototype; rename the sound");
             return 0;
         }
-        ReportError(at, $"there is no {Word(assetClass)} {full}{Suggest(full, assetClass)}");
+        ReportError(node, $"there is no {Describe(assetClass)} {full}{Suggest(full, assetClass)}");
         return 0;
     }
 
-    static string Word(Type assetClass) =>
+    static string Describe(Type assetClass) =>
         assetClass == typeof(EntityPrototype) ? "prototype"
             : assetClass == typeof(AudioPlaybackData) ? "sound" : assetClass.Name;
 

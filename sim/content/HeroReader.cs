@@ -50,7 +50,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
                 Foes = Some("Foes"), Later = Some("Later"), NotDrawn = Some("NotDrawn") });
         foreach (var hero in Heroes) hero.IsDrawn = first.IsDrawn(hero.Index);
 
-        int One(string name) => file[name] is { } one ? NumberOf(one) : Missing(name);
+        int One(string name) => file[name] is { } node ? NumberOf(node) : Missing(name);
         int[] Some(string name) => file[name] is { } some ? [.. some.Items.Select(NumberOf)] : [Missing(name)];
 
         int Missing(string name)
@@ -59,10 +59,10 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             return 0;
         }
 
-        int NumberOf(DataNode one)
+        int NumberOf(DataNode node)
         {
-            int hero = heroes.FindIndex(hero => hero.Hero.Folder == one.Text);
-            if (hero < 0) data.ReportError(one, $"there is no hero {one.Text}; heroes/order.json lists them all");
+            int hero = heroes.FindIndex(hero => hero.Hero.Folder == node.Text);
+            if (hero < 0) data.ReportError(node, $"there is no hero {node.Text}; heroes/order.json lists them all");
             return Math.Max(hero, 0);
         }
     }
@@ -97,7 +97,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
         DamageSkill2 = hero.BotDamage.DamageSkill2, DamageSkill3 = hero.BotDamage.DamageSkill3,
     };
 
-    void Show(HeroInfo hero, SkillInfo skill, AbilityType type, DataNode at)
+    void Show(HeroInfo hero, SkillInfo skill, AbilityType type, DataNode node)
     {
         if (data.Assets.Find(hero.Prototype) is not { } unit
             || unit.Find<Abilities>() is var abilities && abilities == null) return;
@@ -106,9 +106,10 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             if (ability.Type != type) continue;
             (skill.Cd, skill.CdAddPerLevel) = (ability.TimeControl.Cooldown, ability.TimeControl.AddPerLevel);
             var thing = skill.Number.Length > 0
-                ? new(data.Resolve(skill.Number, typeof(EntityPrototype), at["Number"]!)) : ability.ProjectilePrototype;
+                ? new(data.Resolve(skill.Number, typeof(EntityPrototype), node["Number"]!))
+                : ability.ProjectilePrototype;
             if (data.Assets.Find(thing) is { } shown && !FindNumber(shown, skill))
-                data.ReportError(at,
+                data.ReportError(node,
                     $"{shown} has no number to show; set \"Number\" to an object of the skill that has one");
             return;
         }
@@ -118,12 +119,12 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
     /// Finds the number to show: the first damage, healing or shield, else the first other stat. Equal types of damage
     /// add up.
     /// </summary>
-    static bool FindNumber(EntityPrototype thing, SkillInfo skill)
+    static bool FindNumber(EntityPrototype prototype, SkillInfo skill)
     {
-        var item = thing.Find<ItemData>();
+        var item = prototype.Find<ItemData>();
         if (item == null) return false;
         StatsEffect? first = null;
-        foreach (ref var effect in thing.Open(item->Active))
+        foreach (ref var effect in prototype.Open(item->Active))
         {
             if (effect.Field != EffectData.STATS) continue;
             ref var stats = ref effect.Stats;
@@ -138,7 +139,8 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             }
             first = stats;
             bool isPercent = FpMath.Abs(stats.Value) <= 1;
-            (skill.Value, skill.AddPerLevel) = (Shown(stats.Value, isPercent), Shown(stats.AddPerLevel, isPercent));
+            (skill.Value, skill.AddPerLevel) = (ToDisplayed(stats.Value, isPercent),
+                ToDisplayed(stats.AddPerLevel, isPercent));
             (skill.AttributeBonusType, skill.AttributeBonusValue, skill.AttributeBonusValue2) =
                 stats.AttributeBonus.Field switch
             {
@@ -153,5 +155,6 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
         return first != null;
     }
 
-    static Fp Shown(Fp value, bool isPercent) => isPercent ? (FpMath.Abs(value) * 100).RoundToInt : FpMath.Abs(value);
+    static Fp ToDisplayed(Fp value, bool isPercent) =>
+        isPercent ? (FpMath.Abs(value) * 100).RoundToInt : FpMath.Abs(value);
 }

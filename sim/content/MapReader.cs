@@ -58,7 +58,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         if (file["Lanes"] is { } written) AssetFill.Into(data, lanes, written);
         lanes.Sides = [left, Mirror(half, left)];
         lanes.Entities = [.. file["Entities"]?.Fields.SelectMany(kind =>
-            kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []];
+            kind.Value.Items.SelectMany(node => Place(half, kind.Name, node))) ?? []];
         var view = data.Assets.Add(View, new MapLook { Middle = half.MirrorX.ToFloat() });
         if (file["View"] is { } shown) AssetFill.Into(data, view, shown);
         data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ways = ways, Meets = meets });
@@ -71,16 +71,16 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         SuperMinions = side.SuperMinions
     };
 
-    IEnumerable<MapEntity> Place(GroundData half, string name, DataNode at)
+    IEnumerable<MapEntity> Place(GroundData half, string name, DataNode node)
     {
-        if (at.Items.Count is not (2 or 3) || !at.Items.All(n => n.IsNumber))
+        if (node.Items.Count is not (2 or 3) || !node.Items.All(n => n.IsNumber))
         {
-            data.ReportError(at, "a place must be [x, y] or [x, y, angle]");
+            data.ReportError(node, "a place must be [x, y] or [x, y, angle]");
             yield break;
         }
-        var prototype = new AssetRefEntityPrototype(data.Resolve(name, typeof(EntityPrototype), at));
-        var position = new FpVec2(Fp.Parse(at.Items[0].Text), Fp.Parse(at.Items[1].Text));
-        var angle = at.Items.Count == 3 ? Fp.Parse(at.Items[2].Text) * FpMath.Pi / 180 : Fp.Zero;
+        var prototype = new AssetRefEntityPrototype(data.Resolve(name, typeof(EntityPrototype), node));
+        var position = new FpVec2(Fp.Parse(node.Items[0].Text), Fp.Parse(node.Items[1].Text));
+        var angle = node.Items.Count == 3 ? Fp.Parse(node.Items[2].Text) * FpMath.Pi / 180 : Fp.Zero;
         yield return new(prototype, position, angle, 0);
         if (position.X != half.MirrorX) yield return new(prototype, half.Mirror(position), -angle, 1);
     }

@@ -77,14 +77,14 @@ public sealed unsafe partial class LobbySystem
         ref var global = ref frame.Global;
         if (hero < 0 || IsTaken(frame, slot, player.TeamID, hero))
         {
-            Span<int> pool = stackalloc int[MostHeroes];
+            Span<int> pool = stackalloc int[MaxHeroes];
             int count = 0;
             var seats = frame.Open(global.CallbackPlayers);
             if (seats.Find(slot) is var own && own != null)
                 foreach (int owned in frame.Open(own->UnLockHero))
-                    if (count < MostHeroes) pool[count++] = owned;
-            foreach (ref var seat in seats) Take(pool, ref count, seat.Value.HeroIndex);
-            foreach (int given in frame.Open(global.HelpSelectedHeroIndexes)) Take(pool, ref count, given);
+                    if (count < MaxHeroes) pool[count++] = owned;
+            foreach (ref var seat in seats) RemoveHero(pool, ref count, seat.Value.HeroIndex);
+            foreach (int given in frame.Open(global.HelpSelectedHeroIndexes)) RemoveHero(pool, ref count, given);
             if (count == 0)
             {
                 // All heroes that the player owns are taken. They get any free one when hero selection ends.

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 // Heroes of players and bots. A hero is identified by its index in the match settings; -1 is none.
 public sealed partial class LobbySystem
 {
-    const int MostHeroes = 256;
+    const int MaxHeroes = 256;
 
     /// <summary>User ID by which the client recognises bots.</summary>
     public const string BotUserId = "-1";
@@ -71,7 +71,7 @@ public sealed partial class LobbySystem
     {
         var owned = frame.NewList<int>();
         foreach (int hero in player.UnLockHero ?? [])
-            if (IsHero(frame, hero) && frame.Open(owned).Count < MostHeroes) frame.Open(owned).Add(hero);
+            if (IsHero(frame, hero) && frame.Open(owned).Count < MaxHeroes) frame.Open(owned).Add(hero);
         return new()
         {
             HeroIndex = player.HeroIndex, TeamID = player.TeamID, AI = player.AI, ClickToMove = player.ClickToMove,
@@ -97,7 +97,7 @@ public sealed partial class LobbySystem
         return heroes.Length;
     }
 
-    static void Take(Span<int> pool, ref int count, int hero)
+    static void RemoveHero(Span<int> pool, ref int count, int hero)
     {
         int at = pool[..count].IndexOf(hero);
         if (at < 0) return;
@@ -111,10 +111,10 @@ public sealed partial class LobbySystem
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot) is { } player && (ofTeam < 0 || player.TeamID == 0 == (ofTeam == 0)))
-                Take(pool, ref count, player.HeroIndex);
+                RemoveHero(pool, ref count, player.HeroIndex);
         for (int team = 0; team < Globals.Teams; team++)
             if (ofTeam < 0 || team == ofTeam)
-                foreach (ref var bot in frame.Open(frame.Global.Bots(team))) Take(pool, ref count, bot.HeroIndex);
+                foreach (ref var bot in frame.Open(frame.Global.Bots(team))) RemoveHero(pool, ref count, bot.HeroIndex);
         return count;
     }
 
@@ -122,20 +122,20 @@ public sealed partial class LobbySystem
     {
         if (count == 0) return -1;
         int hero = pool[frame.Random.Next(0, count)];
-        Take(pool, ref count, hero);
+        RemoveHero(pool, ref count, hero);
         return hero;
     }
 
     /// <summary>Draws a hero that the player owns, or any other if none of those is left.</summary>
     static int DrawOwn(Frame frame, RuntimePlayer player, Span<int> pool, ref int count)
     {
-        Span<int> own = stackalloc int[MostHeroes];
+        Span<int> own = stackalloc int[MaxHeroes];
         int owned = 0;
         foreach (int hero in pool[..count])
             if (player.UnLockHero?.Contains(hero) == true) own[owned++] = hero;
         if (owned == 0) return Draw(frame, pool, ref count);
         int drawn = Draw(frame, own, ref owned);
-        Take(pool, ref count, drawn);
+        RemoveHero(pool, ref count, drawn);
         return drawn;
     }
 
@@ -148,11 +148,11 @@ public sealed partial class LobbySystem
         frame.Scratch.UsedNames.Clear();
         for (int team = 0; team < 2; team++)
         {
-            int people = 0;
+            int playerCount = 0;
             for (int slot = 0; slot < frame.PlayerCount; slot++)
-                if (frame.GetPlayerData(slot)?.TeamID == team) people++;
+                if (frame.GetPlayerData(slot)?.TeamID == team) playerCount++;
             var seats = frame.Open(global.Bots(team));
-            for (; people < Math.Min(frame.Config.TeamSize, 3); people++)
+            for (; playerCount < Math.Min(frame.Config.TeamSize, 3); playerCount++)
                 seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId,
                     Nickname = QString64.Cut(AIUserData.GetNick(frame)) });
         }
@@ -163,7 +163,7 @@ public sealed partial class LobbySystem
         ref var global = ref frame.Global;
         var config = frame.Config;
         var first = FirstMatches.Of(frame);
-        Span<int> pool = stackalloc int[MostHeroes];
+        Span<int> pool = stackalloc int[MaxHeroes];
         bool matched = config.Mode is { Bots: BotSkill.ByLevel, Opponents: not Opponents.Guests };
         int count = matched && config.TotalField < FirstMatches.Count
             ? Fill(pool, team == 0 ? first.Friends : first.Foes)
@@ -242,7 +242,7 @@ public sealed partial class LobbySystem
     {
         ref var global = ref frame.Global;
         var (config, first) = (frame.Config, FirstMatches.Of(frame));
-        Span<int> pool = stackalloc int[MostHeroes], easy = stackalloc int[MostHeroes];
+        Span<int> pool = stackalloc int[MaxHeroes], easy = stackalloc int[MaxHeroes];
         bool isMatched = config.MatchModeType == MatchModeType.Matching;
         bool areBeginners = isMatched && config.TotalField == 0;
         int count = isMatched && config.TotalField >= FirstMatches.Count && config.MatchLevel == 2
@@ -272,7 +272,7 @@ public sealed partial class LobbySystem
     static void ConfirmCloneHeroes(Frame frame)
     {
         if (!frame.Config.IsClone) return;
-        Span<int> all = stackalloc int[MostHeroes], choices = stackalloc int[2 * Frame.MaxPlayers];
+        Span<int> all = stackalloc int[MaxHeroes], choices = stackalloc int[2 * Frame.MaxPlayers];
         int count = GeneralPool(frame, all, withAll: true), count0 = 0, count1 = 0;
         var team0 = choices[..Frame.MaxPlayers];
         var team1 = choices[Frame.MaxPlayers..];

@@ -111,14 +111,14 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         var config = frame.Config;
         if (config.IsClone || frame.IsTutorial
             || config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) return false;
-        int people = 0;
+        int playerCount = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
             if (!player.Lock) return false;
-            people++;
+            playerCount++;
         }
-        return people > 0 && people + config.AiPlayerCount >= config.PlayersCount;
+        return playerCount > 0 && playerCount + config.AiPlayerCount >= config.PlayersCount;
     }
 
     static void EnterPrepare(Frame frame)

@@ -37,13 +37,13 @@ public static class FrameExtensions
 public sealed class MatchScratch
 {
     // Enough for the largest fight, so that no list has to grow during a tick.
-    const int Most = 256;
+    const int MaxEntries = 256;
 
-    public readonly List<EntityRef> EntityRefs = new(Most), HeroRefs = new(Most);
-    public readonly List<EntityRef> AttackRangeRefs = new(Most), AttackRangeHeroes = new(Most);
-    public readonly List<EntityRef> OutAttackRangeRefs = new(Most), OutAttackRangeHeroes = new(Most);
-    public readonly List<(EquipSkill Skill, int Slot, int Place)> EquipSkills = new(Most);
-    public readonly List<int> UsedNames = new(Most);
+    public readonly List<EntityRef> EntityRefs = new(MaxEntries), HeroRefs = new(MaxEntries);
+    public readonly List<EntityRef> AttackRangeRefs = new(MaxEntries), AttackRangeHeroes = new(MaxEntries);
+    public readonly List<EntityRef> OutAttackRangeRefs = new(MaxEntries), OutAttackRangeHeroes = new(MaxEntries);
+    public readonly List<(EquipSkill Skill, int Slot, int Place)> EquipSkills = new(MaxEntries);
+    public readonly List<int> UsedNames = new(MaxEntries);
 
     /// <summary>The shop of the match; null until it is first needed.</summary>
     public ShopInfo? Shop;

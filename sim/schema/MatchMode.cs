@@ -95,7 +95,7 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     /// </summary>
     public int Seats => (Opponents == Opponents.Bots ? 1 : 2) * TeamSize + MaxSpectators;
 
-    static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Make)];
+    static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Create)];
 
     public static MatchMode Of(MatchModeType mode) => all[(int)mode];
 
@@ -110,7 +110,7 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
         < 20 => 5, _ => 6 };
 
 #pragma warning disable CS8524   // undefined modes don't occur, and a mode without a row must not compile
-    static MatchMode Make(MatchModeType mode) => mode switch
+    static MatchMode Create(MatchModeType mode) => mode switch
     {
         MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open,
             new(60, "信誉分小于{quickCredit}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },

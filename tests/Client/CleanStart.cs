@@ -12,16 +12,16 @@ namespace Velmora.Client.Tests;
 /// </summary>
 public sealed class CleanStart(IMessageSink sink) : Watched(sink)
 {
-    static readonly PerGame<MainLoop> own = new(static () => new());
+    static readonly PerGame<MainLoop> current = new(static () => new());
 
     /// <summary>The main loop of the running test, which delivers the answers to its requests.</summary>
-    public static MainLoop Loop => own.Value;
+    public static MainLoop Loop => current.Value;
 
     protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) =>
         Task.Factory.StartNew(() => MainLoop.Run(async () =>
     {
         GameInstance.StartNew();
-        own.Value = MainLoop.Install();
+        current.Value = MainLoop.Install();
         GameScene.Next = static () => new MainMenu();
         return await test();
     }), TaskCreationOptions.LongRunning);

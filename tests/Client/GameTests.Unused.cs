@@ -15,11 +15,11 @@ public sealed partial class GameTests
     public void Code_contains_no_unused_types_or_members()
     {
         string root = Path.Combine(DataPath.Root, "..");
-        var words = WordsOf("platform", "sim", "rules", "server", "client", "trials", "tools");
-        var withTests = WordsOf("platform", "sim", "rules", "server", "client", "trials", "tools", "tests");
+        var words = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools");
+        var withTests = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools", "tests");
         var data = Directory.EnumerateFiles(DataPath.Root, "*.json", SearchOption.AllDirectories)
             .SelectMany(File.ReadLines)
-            .SelectMany(static line => Word().Matches(line)).Select(static word => word.Value).ToHashSet();
+            .SelectMany(static line => WordPattern().Matches(line)).Select(static word => word.Value).ToHashSet();
         const BindingFlags own = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance | BindingFlags.DeclaredOnly;
         string[] unused = [.. Assemblies().SelectMany(static assembly => assembly.GetTypes())
             .SelectMany(static type => type.GetMembers(own))
@@ -30,11 +30,12 @@ public sealed partial class GameTests
                 .Select(static type => type.FullName!)];
         Assert.True(unused.Length == 0, "Unused:\n" + string.Join('\n', unused));
 
-        Dictionary<string, int> WordsOf(params string[] folders) =>
+        Dictionary<string, int> CountWords(params string[] folders) =>
             folders.SelectMany(folder => Directory.EnumerateFiles(Path.Combine(root, folder), "*.cs",
                 SearchOption.AllDirectories))
                 .SelectMany(File.ReadLines).Where(static line => !line.AsSpan().TrimStart().StartsWith("//"))
-                .SelectMany(static line => Word().Matches(line)).CountBy(static word => word.Value).ToDictionary();
+                .SelectMany(static line => WordPattern().Matches(line)).CountBy(static word => word.Value)
+                    .ToDictionary();
 
         // Used by data, by the table that it opens with, or by tools. The members of constants and static classes are
         // checked one by one.
@@ -67,5 +68,5 @@ public sealed partial class GameTests
         };
     }
 
-    [GeneratedRegex(@"\w+")] private static partial Regex Word();
+    [GeneratedRegex(@"\w+")] private static partial Regex WordPattern();
 }

@@ -61,7 +61,7 @@ public sealed partial class GameTests
     public void Signing_out_leaves_no_data_for_the_next_player() => TestDevice.Play(async device =>
     {
         const string message = "Miaumiau";
-        var (_, friend) = await device.Befriend();
+        var (_, friend) = await device.AddFriend();
         string accountId = UserManager.Instance.ObjectId;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
@@ -73,7 +73,7 @@ public sealed partial class GameTests
         }
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => device.IsShown("chatInputField"));
-        MenuManager.Instance.Say(message);
+        MenuManager.Instance.SendChat(message);
         GameLobby.Instance.ShowToast(message);
         GameLobby.Instance.Team.Invite(TapFriendsAPI.Instance.GetFriendInfo(friend.Id)!);
         await device.Until(static () => MenuManager.Instance.RoomTalk.Count > 0);

@@ -33,7 +33,7 @@ static class MemorySearch
         {
             object?[] held = (object?[])Read(shelf, "held");
             for (int place = 0; place < held.Length; place++)
-                Look(names.Value.GetValueOrDefault(place, "another"), held[place]);
+                Visit(names.Value.GetValueOrDefault(place, "another"), held[place]);
         }
         while (left.TryDequeue(out var next))
         {
@@ -46,15 +46,15 @@ static class MemorySearch
             if (type.IsPrimitive || type.IsPointer || !IsSearched(type) || !type.IsValueType && !seen.Add(next.Thing))
                 continue;
             if (next.Thing is Array { Rank: 1 } all) for (int i = 0; i < all.Length; i++)
-                Look(next.Way, all.GetValue(i));
+                Visit(next.Way, all.GetValue(i));
             else for (var of = type; of != null; of = of.BaseType)
                 foreach (var field in of.GetFields(All)) if (!field.FieldType.IsPointer)
-                    Look($"{next.Way}.{field.Name}", field.GetValue(next.Thing));
+                    Visit($"{next.Way}.{field.Name}", field.GetValue(next.Thing));
         }
 
-        void Look(string way, object? thing)
+        void Visit(string path, object? thing)
         {
-            if (thing != null) left.Enqueue((way, thing));
+            if (thing != null) left.Enqueue((path, thing));
         }
     }
 

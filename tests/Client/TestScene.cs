@@ -26,7 +26,7 @@ sealed class TestScene : IDisposable
     public Node Root => Scene.Root;
 
     /// <summary>All short messages so far. Each disappears soon, perhaps before a test checks for it.</summary>
-    public IReadOnlyList<string> Heard
+    public IReadOnlyList<string> ShownMessages
     {
         get
         {

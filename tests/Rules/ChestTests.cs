@@ -42,13 +42,13 @@ public sealed class ChestTests
     public void Chests_open_once_and_only_as_far_as_keys_and_stage_allow()
     {
         player[HeirloomInventory.Class] = new HeirloomInventory { keyCount = 95, chestIndex = 1, openChestCount = 2 };
-        var got = player.Apply(new OpenChests(1, 2));
+        var contents = player.Apply(new OpenChests(1, 2));
         Assert.Equal(new ChestStage(35, 1, 4), ChestStage.Of(player.Get<HeirloomInventory>()));
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new OpenChests(1, 2)));
         var big = player.Apply(new OpenChests(1, 4));
         Assert.Equal(new ChestStage(35, 2, 0), ChestStage.Of(player.Get<HeirloomInventory>()));
-        Assert.Equal((got.Tickets + big.Tickets, got.Parts.Concat(big.Parts).Sum(part => part.Count)),
-            (player.Get<Account>().cash, player.Get<HeirloomInventory>().infos.Sum(own => own.debris)));
+        Assert.Equal((contents.Tickets + big.Tickets, contents.Parts.Concat(big.Parts).Sum(part => part.Count)),
+            (player.Get<Account>().cash, player.Get<HeirloomInventory>().infos.Sum(heirloom => heirloom.debris)));
         player.Apply(new OpenChests(2, 0));
         Assert.Equal(CloudError.InsufficientBalance, player.GetRefusal(new OpenChests(2, 1)));
     }

@@ -27,19 +27,19 @@ public sealed class DiceBoardTests
             var roll = player.Apply(new RollDice(from, 2));
             Assert.Equal((from + roll.Die) % 20, roll.Position);
             diamonds -= 2;
-            Take(roll.Kind, roll.Amount);
+            AddAmount(roll.Kind, roll.Amount);
             if (roll.Kind != RandomDraw) continue;
             // The card must be drawn first.
             Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new RollDice(roll.Position, 2)));
             var card = player.Apply(new DrawCard(new bool[5]));
             Assert.True(card.Amount >= 10);
-            Take(card.Kind, card.Amount);
+            AddAmount(card.Kind, card.Amount);
             Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new DrawCard(new bool[5])));
         }
         Assert.Equal((diamonds, goldfish, silverfish), (Home.diamond, Home.goldfish, Home.silverfish));
         Assert.Equal(10, seen.Count);
 
-        void Take(CardRarityEnum kind, long amount)
+        void AddAmount(CardRarityEnum kind, long amount)
         {
             seen.Add(kind);
             if (kind == Diamond) diamonds += amount;
@@ -72,11 +72,11 @@ public sealed class DiceBoardTests
     public void Dice_board_rejects_unaffordable_stakes_and_outdated_positions()
     {
         SetHome(4);
-        foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), CloudError.InsufficientBalance),
+        foreach (var (wrong, reason) in ((RollDice, int)[])[(new(0, 5), CloudError.InsufficientBalance),
             (new(1, 1), CloudError.AlreadyDone),
             (new(0, 0), CloudError.BadRequest), (new(0, -20), CloudError.BadRequest),
             (new(0, 4), CloudError.BadRequest)])
-            Assert.Equal(why, player.GetRefusal(wrong));
+            Assert.Equal(reason, player.GetRefusal(wrong));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new DrawCard([])));
         Assert.Equal((4, 0), (Home.diamond, Home.dicePosition));
     }

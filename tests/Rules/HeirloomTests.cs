@@ -14,8 +14,8 @@ public sealed class HeirloomTests
     public void Heirloom_upgrade_charges_parts_and_price_once()
     {
         var raise = new UpgradeHeirlooms([new(101, 1, 3)], WithVouchers: false, 100);
-        Assert.Equal((3, 0), player.Apply(raise)[0] is var own ? (own.level, own.debris) : default);
-        foreach (var (wrong, why) in ((UpgradeHeirlooms,
+        Assert.Equal((3, 0), player.Apply(raise)[0] is var heirloom ? (heirloom.level, heirloom.debris) : default);
+        foreach (var (wrong, reason) in ((UpgradeHeirlooms,
             int)[])[(raise, CloudError.AlreadyDone), (new([new(101, 3, 4)], false, 100),
                 CloudError.InsufficientBalance),
             (new([new(999, 1, 2)], false, 0), CloudError.AlreadyDone),
@@ -23,7 +23,7 @@ public sealed class HeirloomTests
             (new([new(203, 4, 5)], false, 640), CloudError.InsufficientBalance),
             (new([], false, 0), CloudError.BadRequest),
             (new([new(203, 4, -5)], true, 0), CloudError.BadRequest)])
-            Assert.Equal(why, player.GetRefusal(wrong));
+            Assert.Equal(reason, player.GetRefusal(wrong));
         player.Apply(new UpgradeHeirlooms([new(203, 4, 5)], WithVouchers: true, 64));
         Assert.Equal((150, 736), (player.Get<Account>().cash, player.Get<Account>().voucher));
     }
@@ -35,10 +35,11 @@ public sealed class HeirloomTests
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new BuyHeirloomSet(3)));
         player.Apply(new BuyHeirloomSet(4));
         Assert.Equal(150, player.Get<Account>().cash);
-        UpdateHeirloomSets With(int page, params int[] ids) =>
+        UpdateHeirloomSets CreateUpdate(int page, params int[] ids) =>
             new(new() { [page] = new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] } });
-        player.Apply(With(1, 101, 203));
-        foreach (var wrong in (UpdateHeirloomSets[])[With(0, 102), With(0, 203, 101), With(5), With(-1)])
+        player.Apply(CreateUpdate(1, 101, 203));
+        foreach (var wrong in (UpdateHeirloomSets[])[CreateUpdate(0, 102), CreateUpdate(0, 203, 101), CreateUpdate(5),
+            CreateUpdate(-1)])
             Assert.Equal(CloudError.BadRequest, player.GetRefusal(wrong));
         Assert.Equal(["", "mine", "", "", ""], player.Get<HeirloomInventory>()
             .inheritPageInfos.Select(page => page.name));

@@ -4,7 +4,7 @@ public sealed class NewAccountTests
 {
     readonly TestActionContext player = new();
 
-    void ComeIn() => player.Apply(InitialRows.Classes, context =>
+    void LoadPlayer() => player.Apply(InitialRows.Classes, context =>
     {
         InitialRows.CreateMissing(context);
         return true;
@@ -13,17 +13,17 @@ public sealed class NewAccountTests
     [Fact]
     public void First_visit_creates_the_rows_and_later_visits_keep_them()
     {
-        ComeIn();
+        LoadPlayer();
         Assert.Equal((1, 100, 1), (player.Get<Experience>().xpLevel, player.Get<Credit>().creditScore,
             player.Get<MatchStatistics>().matchData.level));
         player[HeirloomInventory.Class] = new HeirloomInventory { infos = [new() { id = 7, level = 3 }],
             inheritPageInfos = [new() { name = "mine", ids = [7] }] };
-        ComeIn();
+        LoadPlayer();
         Assert.Equal((7, "mine"), (player.Get<HeirloomInventory>().infos.Single().id,
             player.Get<HeirloomInventory>().inheritPageInfos[0].name));
         player[HeirloomInventory.Class] = new HeirloomInventory { infos =
             [new() { id = 1000, level = 3 }] };         // a piece that has been withdrawn from the game
-        ComeIn();
+        LoadPlayer();
         Assert.Equal((0, 3), (player.Get<HeirloomInventory>().infos.Count,
             player.Get<HeirloomInventory>().inheritPageInfos.Count));
     }
@@ -35,12 +35,12 @@ public sealed class NewAccountTests
     [InlineData(40, -9000, 40)]                 // the clock was ahead, but the player doesn't wait longer for that
     [InlineData(85, 72, 90)]
     [InlineData(95, 72, 95)]
-    public void Credit_returns_with_time_up_to_90(int had, int hours, int then)
+    public void Credit_returns_with_time_up_to_90(int before, int hours, int then)
     {
-        player[Credit.Class] = new { creditScore = had, quietSince = player.Now };
+        player[Credit.Class] = new { creditScore = before, quietSince = player.Now };
         player.Now = player.Now.AddHours(hours);
         Assert.Equal(then, player.Get<Credit>().ScoreAt(player.Now));
-        ComeIn();
+        LoadPlayer();
         Assert.Equal(then, player.Get<Credit>().creditScore);
         if (then < 90) Assert.Equal(then + 1, player.Get<Credit>().ScoreAt(player.Now.AddHours(2)));
     }

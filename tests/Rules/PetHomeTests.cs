@@ -24,7 +24,7 @@ public sealed class PetHomeTests
         return true;
     });
 
-    int Look(bool enters = true) => player.Apply(new UpdatePetHome(enters));
+    int UpdateHome(bool enters = true) => player.Apply(new UpdatePetHome(enters));
 
     void Wait(int seconds) => player.Now = player.Now.AddSeconds(seconds);
 
@@ -44,9 +44,10 @@ public sealed class PetHomeTests
     public void Cat_food_yields_diamonds_while_the_bowl_empties_evenly(int seconds, int diamonds, int left)
     {
         Feed(ShrimpRice);
-        Assert.Equal(0, Look());
+        Assert.Equal(0, UpdateHome());
         Wait(seconds);
-        Assert.Equal((diamonds, 0), (Look(enters: false), Look()));               // looking twice doesn't pay twice
+        Assert.Equal((diamonds, 0), (UpdateHome(enters: false),
+            UpdateHome()));               // looking twice doesn't pay twice
         Assert.Equal((40 + diamonds, left, ShrimpRice), (Home.diamond, Cat.food, Cat.foodInfo.id));
     }
 
@@ -57,7 +58,7 @@ public sealed class PetHomeTests
         for (int hour = 1; hour <= 7; hour++)
         {
             Wait(Hour);
-            Look();
+            UpdateHome();
         }
         Assert.Equal(43, Home.diamond);
         Feed(ShrimpRice);
@@ -78,7 +79,7 @@ public sealed class PetHomeTests
         {
             Change(home => (home.petCatInfos[0].emotion, home.petCatInfos[0].emotionUpdateTime) = (mood, Now));
             Wait(halfHours * 30 * Minute);
-            Look();
+            UpdateHome();
             return Cat.emotion - mood;
         }).ToList();
         Assert.True(seen.Min() >= min && seen.Max() <= max && seen.Distinct().Count() > 1);
@@ -91,11 +92,11 @@ public sealed class PetHomeTests
     [InlineData(false)]
     public void Cat_mood_stays_high_if_the_player_enters_often(bool enters)
     {
-        Look();
+        UpdateHome();
         for (int i = 0; i < 24 * 6; i++)
         {
             Wait(10 * Minute);
-            Look(enters);
+            UpdateHome(enters);
         }
         Assert.Equal(enters, Cat.emotion == 100);
     }
@@ -103,15 +104,15 @@ public sealed class PetHomeTests
     [Fact]
     public void Cat_toy_improves_the_mood_over_its_hours_and_keeps_the_cat_at_home()
     {
-        Look();
+        UpdateHome();
         player.Apply(new GiveToy(0, 2, 75, 0));                                    // improves the mood by 36 in 3 hours
         Change(home => home.petCatInfos[0].emotion = 0);
         Wait(90 * Minute + 1);
-        Look();
+        UpdateHome();
         Assert.Equal((2, false, false), (Cat.toyInfo.id, PetHomeRules.IsAtHome(Cat, Now), PetHomeRules.HasLetter(Cat)));
         Assert.InRange(Cat.emotion, 18 - 2 * 3, 18 + 3);
         Wait(90 * Minute);
-        Look();
+        UpdateHome();
         Assert.Equal(-1, Cat.toyInfo.id);
         Assert.InRange(Cat.emotion, 36 - 2 * 6, 36 + 6);
     }
@@ -130,12 +131,12 @@ public sealed class PetHomeTests
             (home.petCatInfos[0].goOutInfo.id, home.petCatInfos[0].goOutInfo.time) = (3, Now);
             Begin(home);
             Wait(3 * Hour);
-            Look();
+            UpdateHome();
             Assert.False(PetHomeRules.IsAtHome(Cat, Now));                             // not a second earlier
             Wait(1);
             for (int look = 0; look < back.Length; look++)
             {
-                Look();
+                UpdateHome();
                 if (PetHomeRules.HasLetter(Cat)) back[look]++;
                 Wait(30 * Minute + 1);
             }
@@ -157,7 +158,7 @@ public sealed class PetHomeTests
         for (int visit = 0; visit < 50; visit++)
         {
             Wait(Hour);
-            Look();
+            UpdateHome();
             Assert.True(PetHomeRules.IsAtHome(Cat, Now) && PetHomeRules.HasLetter(Cat));
         }
         var (mood, letter) = (Cat.emotion, new OpenCatLetter(0, Cat.goOutInfo.time));
@@ -203,7 +204,7 @@ public sealed class PetHomeTests
     {
         Change(home => home.petCatInfos[0].goOutInfo = new() { id = 0, time = Now, count = 5 });
         Wait(4 * Hour);
-        Look();
+        UpdateHome();
         return OpenLetter();
     }
 
@@ -239,29 +240,29 @@ public sealed class PetHomeTests
     [Fact]
     public void Pet_home_pays_nothing_twice_when_the_clock_jumps()
     {
-        Look();
+        UpdateHome();
         Feed(ShrimpRice);
         player.Apply(new GiveToy(0, 0, 30, 0));
         Change(home => home.petCatInfos[0].goOutInfo = new() { id = 2, time = Now });
         Wait(2 * Hour + 1);
-        Assert.Equal(1, Look());
+        Assert.Equal(1, UpdateHome());
         int brought = 0;
         foreach (int jump in (int[])[30 * Day, -30 * Day, -400 * Day, 400 * Day])
         {
             Wait(jump);
-            Look();
+            UpdateHome();
             if (PetHomeRules.HasLetter(Cat))
                 brought += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
             Assert.Equal(43 + brought, Home.diamond);
         }
         Wait(-30 * Day);                                                            // everything still works
-        Look();
+        UpdateHome();
         Feed(0);
         int stories = 0;
         for (int hour = 0; hour < 24; hour++)
         {
             Wait(Hour);
-            Look();
+            UpdateHome();
             if (!PetHomeRules.HasLetter(Cat)) continue;
             OpenLetter();
             stories++;
@@ -275,24 +276,24 @@ public sealed class PetHomeTests
     public void Cat_mood_returns_when_a_clock_that_was_ahead_is_corrected()
     {
         Change(static home => home.petCatInfos[0].emotion = 150);
-        Look();
+        UpdateHome();
         Wait(365 * Day);
-        Look();
+        UpdateHome();
         Assert.Equal(0, Cat.emotion);
         Wait(Hour);
-        Look();
+        UpdateHome();
         Wait(-365 * Day);
-        Look();
+        UpdateHome();
         Assert.InRange(Cat.emotion, 140, 150);
         Wait(2 * Day);
-        Look();
+        UpdateHome();
         Assert.InRange(Cat.emotion, 0, 100);
     }
 
     [Fact]
     public void Pet_home_rejects_invalid_actions_without_changes()
     {
-        Look();
+        UpdateHome();
         Feed(ShrimpRice);
         player.Apply(new GiveToy(0, 0, 30, 0));
         player.Apply(new GivePocketMoney(0, 20, 0));
@@ -320,7 +321,8 @@ public sealed class PetHomeTests
         Assert.Equal(before, player.Row(PetInfo.Class).ToString());
     }
 
-    void AssertRefused<T>(int why, PlayerAction<T> deed) => Assert.Equal((why, deed), (player.GetRefusal(deed), deed));
+    void AssertRefused<T>(int code, PlayerAction<T> action) =>
+        Assert.Equal((code, action), (player.GetRefusal(action), action));
 
     [Fact]
     public void Pet_home_repairs_invalid_values_in_old_rows()
@@ -330,7 +332,7 @@ public sealed class PetHomeTests
               "cats": [null, { "id": 99 }, { "id": 0, "level": 77, "food": -3, "bookStage": [9], "career": null, "goOutInfo": null,
                 "foodInfo": { "id": 1, "count": 2000000000 }, "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
             """);
-        Look();
+        UpdateHome();
         Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));       // the meal yields no more than its maximum
         Assert.Equal((-1, -1, 4, 2), (Cat.foodInfo.id, Cat.toyInfo.id, Cat.bookStage.Count, Home.petCatInfos.Count));
         Assert.Equal("gone", Home.collections.Single().code);

@@ -54,8 +54,8 @@ public sealed class PriceTests
     [InlineData(RewardKind.Emoticon, "purr_1", false, 0, CloudError.NotAvailable)]
     [InlineData(RewardKind.Emoticon, "bark_1", true, 80, CloudError.NotAvailable)]
     public void Shop_rejects_items_that_are_not_for_sale(RewardKind kind, string key, bool withVouchers, int price,
-        int why) =>
-        Assert.Equal(why, player.GetRefusal(new BuyItem(kind, key, withVouchers, price)));
+        int reason) =>
+        Assert.Equal(reason, player.GetRefusal(new BuyItem(kind, key, withVouchers, price)));
 
     [Fact]
     public void Shop_charges_nothing_if_the_player_has_too_few_coins()

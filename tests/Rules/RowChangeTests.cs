@@ -9,10 +9,11 @@ public sealed class RowChangeTests
             CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(
                 CloudJson.Write(new { keyCount = 2.5, chestIndex = "many", later = 7,
                     infos = new[] { new { id = 101 } } }))));
-        var gear = row.As<HeirloomInventory>();
-        Assert.Equal((2, 0, 101, 0), (gear.keyCount, gear.chestIndex, gear.infos[0].id, gear.inheritPageInfos.Count));
+        var inventory = row.As<HeirloomInventory>();
+        Assert.Equal((2, 0, 101, 0), (inventory.keyCount, inventory.chestIndex, inventory.infos[0].id,
+            inventory.inheritPageInfos.Count));
         Assert.Empty(row.ChangedFields);
-        gear.infos[0].level++;
+        inventory.infos[0].level++;
         Assert.Equal(["infos"], row.ChangedFields.Keys);
         Assert.Equal(7, row.GetValue("later")?.GetInt32());
         Assert.Throws<InvalidOperationException>(() => row.SetValue("keyCount", CloudJson.Write(5)));

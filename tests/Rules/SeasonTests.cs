@@ -72,9 +72,9 @@ public sealed class SeasonTests
     {
         int[] all = [.. Enumerable.Range(-1, 125)];
         SetPass(120, isElite: true);
-        var got = player.Apply(new ClaimSeasonRewards(Now, all, all));
-        Assert.Equal([RewardKind.Coins, RewardKind.Xp, RewardKind.Skin], got.Select(gift => gift.Kind).Order());
-        Assert.Equal(player.Coins, got.Single(gift => gift.Kind == RewardKind.Coins).Count);
+        var rewards = player.Apply(new ClaimSeasonRewards(Now, all, all));
+        Assert.Equal([RewardKind.Coins, RewardKind.Xp, RewardKind.Skin], rewards.Select(reward => reward.Kind).Order());
+        Assert.Equal(player.Coins, rewards.Single(reward => reward.Kind == RewardKind.Coins).Count);
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, all, all)));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new ClaimHeroChest(Now, "虎妞")));
         player.Apply(new ClaimHeroChest(Now, "悟空"));
@@ -91,11 +91,11 @@ public sealed class SeasonTests
         player.Apply(new BuyElite(Now, 988));
         Assert.Equal((35, true, CloudError.AlreadyDone),
             (Pass.level, Pass.isBuyElite, player.GetRefusal(new BuyElite(Now, 488))));
-        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, CloudError.Changed),
+        foreach (var (from, to, reason) in ((int, int, int)[])[(5, 40, CloudError.Changed),
             (35, 35, CloudError.BadRequest),
             (35, 30, CloudError.BadRequest), (35, 1000, CloudError.BadRequest),
             (35, 41, CloudError.InsufficientBalance)])
-            Assert.Equal(why, player.GetRefusal(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
+            Assert.Equal(reason, player.GetRefusal(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
         player.Apply(new BuyLevels(Now, 35, 40, 100));
         Assert.Equal((40, 0), (Pass.level, player.Get<Account>().voucher));
     }

@@ -29,10 +29,11 @@ public sealed class SettlementTests
     [InlineData(MatchModeType.LadderMatching, "d", "coin 59, xp 180, keys 5, cash 20, ladder -5")]
     public void Match_settlement_pays_the_rewards_of_the_mode(MatchModeType mode, string accountId, string gains)
     {
-        var got = player.Apply(Settlement.Classes, context => Settlement.Apply(context, Match(mode), accountId));
+        var outcome = player.Apply(Settlement.Classes, context => Settlement.Apply(context, Match(mode), accountId));
         Assert.Equal(gains, string.Join(", ",
-            ((string, int?)[])[("coin", got.Coin), ("xp", got.Xp), ("keys", got.Keys), ("cash", got.Cash),
-                ("ladder", got.LadderScore)]
+            ((string, int?)[])[("coin", outcome.Coin), ("xp", outcome.Xp), ("keys", outcome.Keys),
+                ("cash", outcome.Cash),
+                ("ladder", outcome.LadderScore)]
             is var all ? all.Where(gain => gain.Item2 != null).Select(gain => $"{gain.Item1} {gain.Item2}") : []));
     }
 
@@ -118,8 +119,9 @@ public sealed class SettlementTests
     [Fact]
     public void Match_settlement_gives_idle_players_no_coins_and_divides_the_paid_pot()
     {
-        Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null,
-            got.Xp, got.Cash));
+        Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var outcome
+            ? outcome.Coin : null,
+            outcome.Xp, outcome.Cash));
         Book(Match(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
         Book(Match(MatchModeType.AIMatching, idle: 300));
         Assert.Equal(90, player.Get<Credit>().creditScore);

@@ -18,8 +18,8 @@ public sealed class SignInTests
         // A missed day isn't lost.
         for (int i = 0; i < gifts.Length; i++, player.Now = player.Now.AddDays(i == 3 ? 9 : 1))
         {
-            var got = player.Apply(new ClaimSignInReward(i % 7));
-            Assert.Equal(gifts[i], got.IsHeroOrSkin ? got.Key : $"{got.Count}");
+            var reward = player.Apply(new ClaimSignInReward(i % 7));
+            Assert.Equal(gifts[i], reward.IsHeroOrSkin ? reward.Key : $"{reward.Count}");
             foreach (int day in (int[])[i % 7, (i + 1) % 7, 9])
                 if (i > 0 || day != 1)
                     Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSignInReward(day)));

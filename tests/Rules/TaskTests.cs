@@ -10,7 +10,7 @@ public sealed class TaskTests
 
     static readonly string[] classes = DailyTasks.Classes;
 
-    void Act(params (string Action, int Count)[] done) => player.Apply(classes, context =>
+    void CompleteTasks(params (string Action, int Count)[] done) => player.Apply(classes, context =>
     {
         var tasks = DailyTasks.Get(context);
         foreach (var (action, count) in done) tasks.AddProgress(action, count);
@@ -22,13 +22,13 @@ public sealed class TaskTests
     public void Daily_tasks_pay_once_and_are_replaced_at_midnight_in_Beijing()
     {
         player.Now = new(2026, 12, 23, 15, 59, 0);
-        Act(("startMatch3", 2), ("killAssist30", 24));
-        Act(("startMatch3", 2), ("killAssist30", 5), ("purr", 1));
+        CompleteTasks(("startMatch3", 2), ("killAssist30", 24));
+        CompleteTasks(("startMatch3", 2), ("killAssist30", 5), ("purr", 1));
         Assert.Equal(new TaskRewards(50, 0, 100, 1),
             player.Apply(new ClaimTaskRewards(Today, "start_match", "kill_assist", "start_match", "nothing")));
         Assert.Equal((CloudError.AlreadyDone, 50), (player.GetRefusal(new ClaimTaskRewards(Today, "start_match")),
             player.Coins));
-        Act(("winMatch2", 2));
+        CompleteTasks(("winMatch2", 2));
         string over = Today;
         player.Now = player.Now.AddMinutes(1);
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "win_match")));
@@ -36,9 +36,9 @@ public sealed class TaskTests
         Assert.Equal((CloudError.AlreadyDone, CloudError.NotAvailable),
             (player.GetRefusal(new ClaimTaskRewards(over, "win_match")),
                 player.GetRefusal(new ClaimTaskRewards("2026/12/01", "win_match"))));
-        int had = player.Coins;
-        Act(("startMatch3", 3));
-        Assert.Equal((50, had + 50), (player.Apply(new ClaimTaskRewards(Today, "start_match")).Coins, player.Coins));
+        int before = player.Coins;
+        CompleteTasks(("startMatch3", 3));
+        Assert.Equal((50, before + 50), (player.Apply(new ClaimTaskRewards(Today, "start_match")).Coins, player.Coins));
     }
 
     [Theory]
@@ -65,9 +65,9 @@ public sealed class TaskTests
         string before = Today;
         if (old) player[MonthlyCard.Class] = new { startTime = Beijing.ParseDay(Today).AddDays(-29),
             endTime = Beijing.ParseDay(Today).AddDays(1) };
-        Act(("startMatch3", 3));
+        CompleteTasks(("startMatch3", 3));
         player.Now = player.Now.AddDays(days);
-        Act(("startMatch3", 3));
+        CompleteTasks(("startMatch3", 3));
         player.Apply([MonthlyCard.Class],
             static context => PurchaseDelivery.Deliver(context, Products.MonthlyCard, null, null));
         if (old) Assert.Equal(30, player.Apply(new ClaimTaskRewards(before, "monthly_card")).Vouchers);

@@ -44,7 +44,7 @@ sealed class TestActionContext
 
     public int Coins => Get<Account>().coin;
 
-    public T Apply<T>(PlayerAction<T> deed) => Apply(deed.Classes, deed.Apply);
+    public T Apply<T>(PlayerAction<T> action) => Apply(action.Classes, action.Apply);
 
     /// <summary>Runs a rule that only the server uses.</summary>
     public T Apply<T>(string[] classes, Func<ActionContext, T> rule)
@@ -52,11 +52,11 @@ sealed class TestActionContext
         var context = new ActionContext(Now, Chance,
             ((string[])[Account.Class, Prices.Class, .. classes]).Distinct()
                 .SelectMany(name => (rows.GetValueOrDefault(name) ?? [Row(name)]).Select(row => row.Copy())));
-        var got = rule(context);
+        var result = rule(context);
         foreach (var row in context.ChangedRows) rows[row.Class] = [row.Copy()];
-        return got;
+        return result;
     }
 
     /// <returns>the reason, one of <see cref="CloudError"/></returns>
-    public int GetRefusal<T>(PlayerAction<T> deed) => Assert.Throws<CloudException>(() => Apply(deed)).Code;
+    public int GetRefusal<T>(PlayerAction<T> action) => Assert.Throws<CloudException>(() => Apply(action)).Code;
 }

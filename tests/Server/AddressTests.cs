@@ -37,10 +37,10 @@ public sealed class AddressTests
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using var server = Process.Start(new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"),
             ["--port", port, "--database", Path.Combine(folder, "test.db")]) { RedirectStandardError = true })!;
-        string said = await server.StandardError.ReadToEndAsync();
+        string output = await server.StandardError.ReadToEndAsync();
         await server.WaitForExitAsync();
         Directory.Delete(folder, true);
         Assert.Equal(2, server.ExitCode);
-        Assert.Contains(port, Assert.Single(said.TrimEnd().Split('\n')));
+        Assert.Contains(port, Assert.Single(output.TrimEnd().Split('\n')));
     }
 }

@@ -15,10 +15,10 @@ public sealed class AttackTests
 
     [Theory, Trait("Long", "")]
     [MemberData(nameof(All))]
-    public Task Modified_clients_gain_nothing_by_any_trick(string what) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Modified_clients_gain_nothing_by_any_trick(string trick) => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(speed: Haste);
-        Assert.Null(await server.MatchTime.Follow(Tricks.All[what](server.Address)));
+        Assert.Null(await server.MatchTime.Follow(Tricks.All[trick](server.Address)));
     }));
 
     [Fact]
@@ -27,10 +27,10 @@ public sealed class AttackTests
         const int Players = 12;
         await using var server = await TestServer.Start();
         var all = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => server.Enter()));
-        foreach (var (player, _) in all) await player.Request(new ComeIn());
+        foreach (var (player, _) in all) await player.Request(new LoadPlayer());
         var mutations = new Mutations(seed: 1);
-        await Task.WhenAll(all.Select(player => mutations.Say(player.Item1, ofEach: 3)));
-        Assert.Empty(mutations.Faults);
+        await Task.WhenAll(all.Select(player => mutations.SendRequests(player.Item1, ofEach: 3)));
+        Assert.Empty(mutations.Errors);
         Assert.True(mutations.Done > mutations.Sent / 20,
             $"only {mutations.Done} of {mutations.Sent} messages were valid");
         Assert.Equal(all[0].Item2.Id, (await all[0].Item1.Request(new FindPlayers(Id: all[0].Item2.Id))).Single()

@@ -39,7 +39,7 @@ public sealed class ClockTests
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
-        var has = new Properties
+        var properties = new Properties
             { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.HasBots, true },
                 { RoomProperties.HasStarted, true },
                 { RoomProperties.GetSideKey(user.Id), 0 } };
@@ -47,9 +47,9 @@ public sealed class ClockTests
         var matches = new HashSet<string>();
         for (int evening = 0; evening < 2; evening++)
         {
-            var room = await mimi.Request(new SeekRoom(client, evening + 1, JoinMethod.Create,
+            var room = await mimi.Request(new JoinRoom(client, evening + 1, JoinMethod.Create,
                 RoomProperties.NameForKey("123456"),
-                Options: new(10) { Properties = has }));
+                Options: new(10) { Properties = properties }));
             for (int i = 0; i < 2; i++) matches.Add((await mimi.Request(new EnterMatch(client, room.Name))).Match);
             await mimi.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
         }

@@ -59,7 +59,7 @@ public sealed class ConnectionTests
         using var proxy = new TcpListener(IPAddress.Loopback, 0);
         proxy.Start();
         var cuts = new ConcurrentQueue<TaskCompletionSource>();
-        _ = Answer();
+        _ = SendResponses();
         await using var player = new Connection(new Uri($"http://{proxy.LocalEndpoint}")) { RequestTimeout =
             Wait.Timeout };
         await player.SignIn(DeviceKey.Create(), isNew: true);
@@ -74,9 +74,9 @@ public sealed class ConnectionTests
         foreach (var cut in cuts) cut.SetResult();
         await Wait.Until(() => cuts.Count > before);
         Assert.InRange(seconds, 0, Soon);
-        Assert.NotNull(await player.Request(new AskRegions()));
+        Assert.NotNull(await player.Request(new ListRegions()));
 
-        async Task Answer()
+        async Task SendResponses()
         {
             while (true)
             {
@@ -124,13 +124,13 @@ public sealed class ConnectionTests
     public async Task Change_is_repeated_until_its_outcome_is_known()
     {
         await using var server = await TestServer.Start();
-        var (isSilent, asked) = (false, 0);
+        var (isSilent, requestCount) = (false, 0);
         await using var mimi = new Connection(server.Address)
         {
             RequestTimeout = TimeSpan.FromSeconds(4),
             Interceptor = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(SaveRows)) Interlocked.Increment(ref asked);
+                if (envelope.Name == nameof(SaveRows)) Interlocked.Increment(ref requestCount);
                 var response = await send();
                 return isSilent ? throw new IOException("the response is lost") : response;
             }
@@ -138,15 +138,15 @@ public sealed class ConnectionTests
         await Wait.Until(async () =>                // a busy server may need longer than the timeout
         {
             try { await mimi.SignIn(DeviceKey.Create(), isNew: true); }
-            catch (CloudException late) when (late.Code == CloudError.NoResponse) { }
+            catch (CloudException exception) when (exception.Code == CloudError.NoResponse) { }
             return mimi.SignedIn != null;
         });
         isSilent = true;
         var purchase = mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
         Assert.Equal(CloudError.NoResponse,
             (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))))).Code);
-        int given = Volatile.Read(ref asked);
-        await Wait.Until(() => Volatile.Read(ref asked) > given + 1);
+        int given = Volatile.Read(ref requestCount);
+        await Wait.Until(() => Volatile.Read(ref requestCount) > given + 1);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
         Assert.NotNull((await purchase)[0]);
@@ -247,7 +247,7 @@ public sealed class ConnectionTests
         await using var server = await TestServer.Start();
         var connection = server.Connect();
         using var key = DeviceKey.Create();
-        string challenge = await connection.Request(new AskChallenge());
+        string challenge = await connection.Request(new GetChallenge());
         await Assert.ThrowsAsync<CloudException>(() =>
             connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("http://friend:1")), true)));
         await Assert.ThrowsAsync<CloudException>(() =>
@@ -261,10 +261,10 @@ public sealed class ConnectionTests
         await using var server = await TestServer.Start();
         var connection = server.Connect();
         using var key = DeviceKey.Create();
-        string challenge = await connection.Request(new AskChallenge());
-        await connection.Request(new AskChallenge());
+        string challenge = await connection.Request(new GetChallenge());
+        await connection.Request(new GetChallenge());
         await connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true));
-        Assert.NotEqual(challenge, await connection.Request(new AskChallenge()));
+        Assert.NotEqual(challenge, await connection.Request(new GetChallenge()));
     }
 
     [Fact]

@@ -41,12 +41,12 @@ public sealed class GiftCommandTests
         async Task<int> Enter(string code = "FOUR")
         {
             players.Add((await server.Enter()).Item1);
-            await players[^1].Request(new ComeIn());
+            await players[^1].Request(new LoadPlayer());
             return await Try(players[^1], code);
         }
         Assert.Equal((int[])[0, 0, 1, 1, 0], (int[])[await Enter(), await Enter(), await Enter(), await Enter(),
             await Enter("ONE")]);
-        foreach (var player in players) await server.Give(player.SignedIn!.User.Id,
+        foreach (var player in players) await server.ChangeRow(player.SignedIn!.User.Id,
             static (MatchStatistics battles) => battles.matchData.totalField = 1);
         Assert.Equal((int[])[0, 0, 100025], (int[])[await Try(players[2]), await Try(players[3]),
             await Try(players[4])]);
@@ -65,18 +65,18 @@ public sealed class GiftCommandTests
         await using var server = await TestServer.Start(new Clock());
         await server.RunCommand("code", "ONE", "300");
         var (neighbour, user) = await server.Enter();
-        await neighbour.Request(new ComeIn());
-        await server.Give(user.Id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
+        await neighbour.Request(new LoadPlayer());
+        await server.ChangeRow(user.Id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
         await server.Restart();
         int tried = 0;
         for (int i = 0; i < Crowd; i++)
         {
-            var (one, _) = await server.Enter();
-            var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+            var (connection, _) = await server.Enter();
+            var exception = await Assert.ThrowsAsync<CloudException>(async () =>
             {
-                for (; ; tried++) await one.Request(new RedeemGiftCode("WORD" + tried));
+                for (; ; tried++) await connection.Request(new RedeemGiftCode("WORD" + tried));
             });
-            Assert.Equal(CloudError.RateLimited, refusal.Code);
+            Assert.Equal(CloudError.RateLimited, exception.Code);
         }
         int max = Limits.WrongGiftCodes.PerAddress!.Value.Burst;
         Assert.InRange(tried, max, 2 * max);

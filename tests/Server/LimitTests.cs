@@ -15,15 +15,15 @@ public sealed class LimitTests
     static Dictionary<string, JsonElement> Fields(string json) =>
         JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
 
-    static async Task AssertRefused<T>(Connection who, int code, IRequest<T> request) =>
-        Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Request(request))).Code);
+    static async Task AssertRefused<T>(Connection connection, int code, IRequest<T> request) =>
+        Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => connection.Request(request))).Code);
 
     [Fact]
     public async Task Server_refuses_requests_that_would_harm_others()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        string mail = await server.Give(user.Id, PlayerMail.Class, []);
+        string mail = await server.ChangeRow(user.Id, PlayerMail.Class, []);
 
         SaveRows Write(string json) =>
             new(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = Fields(json) });
@@ -43,8 +43,8 @@ public sealed class LimitTests
             .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC\u180B\u2028".Select(static hidden => "Mimi" + hidden),
             "Mimi\uDB40\uDD00"])
             await AssertRefused(mimi, CloudError.BadRequest, new Rename(name, 0));
-        await mimi.Request(new ComeIn());
-        await server.Give(user.Id, (Account account) => account.freeChangeNameCount = 9);
+        await mimi.Request(new LoadPlayer());
+        await server.ChangeRow(user.Id, (Account account) => account.freeChangeNameCount = 9);
         foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "猫❤\uFE0F", "DJ Саша", user.Nickname])
             await mimi.Request(new Rename(name, 0));
         await AssertRefused(mimi, CloudError.TooLarge, new SetAvatar(new('a', 1000)));
@@ -112,28 +112,29 @@ public sealed class LimitTests
     /// </summary>
     [Theory, InlineData(JoinMethod.Join), InlineData(JoinMethod.Rejoin), InlineData(JoinMethod.Create),
         InlineData(JoinMethod.JoinOrCreate)]
-    public async Task Private_room_keys_cannot_be_guessed(JoinMethod how)
+    public async Task Private_room_keys_cannot_be_guessed(JoinMethod method)
     {
         await using var server = await TestServer.Start(new Clock());
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
         int tried = 0;
-        Task<RoomState> Seek(JoinMethod how, string room) =>
-            crowd[tried++ % crowd.Length] is var (one, _)
-                ? one.Request(new SeekRoom(new("eu", "", one.Id, 1), tried, how, room, Options: new(10))) : null!;
-        var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+        Task<RoomState> JoinRoom(JoinMethod method, string room) =>
+            crowd[tried++ % crowd.Length] is var (connection, _)
+                ? connection.Request(new JoinRoom(new("eu", "", connection.Id, 1), tried, method, room,
+                    Options: new(10))) : null!;
+        var rejection = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             while (tried < 200)
-                try { await Seek(how, RoomProperties.NameForKey($"{tried:D6}")); }
-                catch (CloudException none) when ((JoinFailure)none.Code is JoinFailure.GameDoesNotExist) { }
+                try { await JoinRoom(method, RoomProperties.NameForKey($"{tried:D6}")); }
+                catch (CloudException exception) when ((JoinFailure)exception.Code is JoinFailure.GameDoesNotExist) { }
         });
-        Assert.Equal(CloudError.RateLimited, refusal.Code);
+        Assert.Equal(CloudError.RateLimited, rejection.Code);
         int max = Limits.RoomKeyAttempts.PerAddress!.Value.Burst;
         Assert.InRange(tried, max, max + 5);
-        await Seek(JoinMethod.JoinOrCreate, "open to all");
+        await JoinRoom(JoinMethod.JoinOrCreate, "open to all");
         // A neighbour who hasn't tried any codes can enter a private room, lose the connection and return.
         var (mimi, _) = await server.Enter();
         for (int run = 1; run <= 3; run++)
-            await mimi.Request(new SeekRoom(new("eu", "", mimi.Id, run), run,
+            await mimi.Request(new JoinRoom(new("eu", "", mimi.Id, run), run,
                 run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin,
                 RoomProperties.NameForKey("999999"),
                 Options: new(10) { PlayerTtl = 60_000 }));
@@ -145,17 +146,19 @@ public sealed class LimitTests
         await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
-        int opened = 0, asked = 0;
-        Task<RoomState> Seek(JoinMethod how, string room) =>
-            mimi.Request(new SeekRoom(client, ++asked, how, room, Options: new(10) { EmptyRoomTtl = 60_000 }));
-        var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+        int opened = 0, requestCount = 0;
+        Task<RoomState> JoinRoom(JoinMethod method, string room) =>
+            mimi.Request(new JoinRoom(client, ++requestCount, method, room,
+                Options: new(10) { EmptyRoomTtl = 60_000 }));
+        var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            for (; opened < 100; opened++) await Seek(JoinMethod.Create, "room" + opened);
+            for (; opened < 100; opened++) await JoinRoom(JoinMethod.Create, "room" + opened);
         });
-        Assert.Equal((CloudError.RateLimited, true), (refusal.Code, opened >= Limits.NewRooms.PerAccount!.Value.Burst));
-        foreach (var how in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate])
-            Assert.False((await Seek(how, "room" + (int)how)).IsNew);
-        Assert.True((await mimi.Request(new SeekRoom(client, ++asked, JoinMethod.Match,
+        Assert.Equal((CloudError.RateLimited, true),
+            (exception.Code, opened >= Limits.NewRooms.PerAccount!.Value.Burst));
+        foreach (var method in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate])
+            Assert.False((await JoinRoom(method, "room" + (int)method)).IsNew);
+        Assert.True((await mimi.Request(new JoinRoom(client, ++requestCount, JoinMethod.Match,
             Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
     }
 
@@ -166,11 +169,12 @@ public sealed class LimitTests
         await using var server = await TestServer.Start(limitSpeed: .001);     // used quota practically doesn't recover
         var crowd = await Task.WhenAll(Enumerable.Range(0, Many).Select(_ => server.Enter()));
         var text = new Properties { { "text", new string('r', Properties.MaxCharacters - 100) } };
-        long asked = 0;
-        foreach (var (one, _) in crowd)
+        long requestCount = 0;
+        foreach (var (connection, _) in crowd)
         {
-            await Seek(one, JoinMethod.JoinOrCreate);
-            await one.Request(new UpdateRoom(Guest(one), "box", [new(++asked, text, IsAboutPlayer: true)]));
+            await JoinRoom(connection, JoinMethod.JoinOrCreate);
+            await connection.Request(new UpdateRoom(Guest(connection), "box",
+                [new(++requestCount, text, IsAboutPlayer: true)]));
         }
         var mimi = crowd[0].Item1;
         int done = 0;
@@ -180,21 +184,22 @@ public sealed class LimitTests
                 if (how == "comes back")
                 {
                     await mimi.Request(new LeaveRoom(Guest(mimi), "box", KeepsSeat: true));
-                    await Seek(mimi, JoinMethod.Rejoin);
+                    await JoinRoom(mimi, JoinMethod.Rejoin);
                 }
                 else
                     for (int i = 0; i < 3; i++)
                         await AssertRefused(mimi, CloudError.TooLarge, new UpdateRoom(Guest(mimi), "box",
-                            [new(++asked, new() { { "n", i } }), new(++asked, text),
-                            new(++asked, new() { { "more", text.Text("text") } })]));
+                            [new(++requestCount, new() { { "n", i } }), new(++requestCount, text),
+                            new(++requestCount, new() { { "more", text.Text("text") } })]));
         }
-        catch (Exception refusal)
-            when (refusal is CloudException { Code: CloudError.RateLimited } or Xunit.Sdk.XunitException) { }
+        catch (Exception exception)
+            when (exception is CloudException { Code: CloudError.RateLimited } or Xunit.Sdk.XunitException) { }
         Assert.InRange(done, 5, Rounds - 1);
 
-        static RoomClientIdentity Guest(Connection one) => new("eu", "", one.Id, 1);
-        Task<RoomState> Seek(Connection one, JoinMethod how) =>
-            one.Request(new SeekRoom(Guest(one), ++asked, how, "box", Options: new(Many) { PlayerTtl = 60_000 }));
+        static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
+        Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
+            connection.Request(new JoinRoom(Guest(connection), ++requestCount, method, "box",
+                Options: new(Many) { PlayerTtl = 60_000 }));
     }
 
     [Fact]
@@ -204,7 +209,7 @@ public sealed class LimitTests
         var (admissionQueue, done) = (new AdmissionQueue(), 0);
         int meanwhile = await Task.Run(async () =>
         {
-            for (int i = 0; i < Crowd; i++) _ = Come();
+            for (int i = 0; i < Crowd; i++) _ = Enter();
             int before = done;
             await Task.Yield();
             return done - before;
@@ -212,7 +217,7 @@ public sealed class LimitTests
         await Wait.Until(() => done == Crowd);
         Assert.InRange(meanwhile, 0, Crowd / 4);
 
-        async Task Come()
+        async Task Enter()
         {
             await admissionQueue.WaitForTurn("address");
             Thread.SpinWait(10_000);
@@ -313,25 +318,25 @@ public sealed class LimitTests
     {
         var turns = new FairQueue<string>();
         var crowd = Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray();
-        foreach (string one in crowd) Ask(one);
-        Take(crowd.Length);
+        foreach (string one in crowd) Enqueue(one);
+        RunTurns(crowd.Length);
         for (int i = 0; i < 5; i++)
         {
-            Ask("mimi");
+            Enqueue("mimi");
             Assert.Equal("mimi", Next());
-            Take(rounds * crowd.Length);
+            RunTurns(rounds * crowd.Length);
         }
 
-        void Take(int count)
+        void RunTurns(int count)
         {
             for (; count > 0; count--)
             {
                 string one = Next();
                 turns.Pay(one, TimeSpan.FromMilliseconds(milliseconds));
-                Ask(one);
+                Enqueue(one);
             }
         }
-        void Ask(string accountId) => turns.Add(accountId, hasHadMuch: false, accountId);
+        void Enqueue(string accountId) => turns.Add(accountId, hasHadMuch: false, accountId);
         string Next() => turns.TryNext(out _, out string? next) ? next : "nobody";
     }
 
@@ -339,7 +344,7 @@ public sealed class LimitTests
     {
         public bool IsCut { get; private set; }
 
-        public override void Abort(ConnectionAbortedException why) => IsCut = true;
+        public override void Abort(ConnectionAbortedException exception) => IsCut = true;
     }
 
     /// <summary>A school, a café and a mobile network each have a single IP address.</summary>
@@ -348,7 +353,7 @@ public sealed class LimitTests
     {
         var (clock, calls) = (new Clock(), new RateQuota("calls", new(10, 100), new(50, 500)));
         var quotas = new QuotaTracker(clock);
-        int Come(string accountId, int times)
+        int CountAccepted(string accountId, int times)
         {
             for (int i = 0; i < times; i++)
                 try { quotas.Reserve(calls, accountId, "school"); }
@@ -356,13 +361,13 @@ public sealed class LimitTests
             return times;
         }
 
-        int crowd = Enumerable.Range(0, 20).Sum(i => Come($"crowd{i}", 1000));
+        int crowd = Enumerable.Range(0, 20).Sum(i => CountAccepted($"crowd{i}", 1000));
         // The limit of the IP address, and a small part for each account.
         Assert.InRange(crowd, 500, 500 + 5 * 50 + 20 * 10);
-        Assert.Equal(10, Come("mimi", 10));
+        Assert.Equal(10, CountAccepted("mimi", 10));
         Assert.Equal(TimeSpan.Zero, quotas.GetDelay(calls, "tom", "school"));
         clock.Passed += TimeSpan.FromSeconds(1);
-        Assert.Equal((1, 1), (Come("mimi", 1), Come("crowd19", 1)));
+        Assert.Equal((1, 1), (CountAccepted("mimi", 1), CountAccepted("crowd19", 1)));
     }
 
     /// <summary>Somebody has created hundreds of accounts. Each of them requests little, but all the time.</summary>
@@ -374,7 +379,7 @@ public sealed class LimitTests
         var quotas = new QuotaTracker(clock);
         string[] crowd = [.. Enumerable.Range(0, Crowd).Select(static i => $"crowd{i}")];
         foreach (string one in crowd.Append("newcomer")) quotas.NewPlayers.Add(one, "school");
-        bool Comes(string accountId)
+        bool IsAccepted(string accountId)
         {
             try { quotas.Reserve(calls, accountId, "school"); }
             catch (CloudException) { return false; }
@@ -384,9 +389,9 @@ public sealed class LimitTests
         int come = 0;
         for (int second = 0; second < Seconds; second++, clock.Passed += TimeSpan.FromSeconds(1))
         {
-            come += crowd.Count(Comes);
-            Assert.True(Comes("has played"));
-            if (second % Pause == 0) Assert.True(Comes("newcomer"), $"second {second}");
+            come += crowd.Count(IsAccepted);
+            Assert.True(IsAccepted("has played"));
+            if (second % Pause == 0) Assert.True(IsAccepted("newcomer"), $"second {second}");
         }
         Assert.InRange(come, 50 * Seconds, 50 * Seconds + 2 * 500);
     }
@@ -432,23 +437,24 @@ public sealed class LimitTests
         var clock = new Clock();
         var newcomers = new NewAccountQueue(new(clock), clock);
         ClientConnection Line(string name, string ipAddress = "school") => new(name, "", ipAddress, static () => { });
-        bool Comes(ClientConnection one)
+        bool IsAccepted(ClientConnection client)
         {
-            try { newcomers.RequireTurn(one); }
-            catch (CloudException refusal) when (refusal.Code == CloudError.RateLimited) { return false; }
+            try { newcomers.RequireTurn(client); }
+            catch (CloudException exception) when (exception.Code == CloudError.RateLimited) { return false; }
             return true;
         }
 
         ClientConnection[] greedy = [.. Enumerable.Range(0, 20).Select(i => Line($"greedy{i}"))];
-        while (greedy.Count(Comes) > 0) { }
+        while (greedy.Count(IsAccepted) > 0) { }
         ClientConnection[] pupils = [.. Enumerable.Range(0, 9).Select(i => Line($"pupil{i}"))];
-        Assert.True(Comes(Line("from elsewhere", "home")));
-        Assert.DoesNotContain(pupils, Comes);
+        Assert.True(IsAccepted(Line("from elsewhere", "home")));
+        Assert.DoesNotContain(pupils, IsAccepted);
         var come = new List<string>();
         for (int second = 0; second < 60; second++, clock.Passed += TimeSpan.FromSeconds(1))
-            come.AddRange(greedy.Concat(pupils.Where(one => !come.Contains(one.ConnectionId))).ToArray().Where(Comes)
-                .Select(static one => one.ConnectionId));
-        Assert.Equal(pupils.Select(static one => one.ConnectionId), come.Take(pupils.Length));
+            come.AddRange(greedy.Concat(pupils.Where(client => !come.Contains(client.ConnectionId))).ToArray()
+                .Where(IsAccepted)
+                .Select(static client => client.ConnectionId));
+        Assert.Equal(pupils.Select(static client => client.ConnectionId), come.Take(pupils.Length));
         Assert.StartsWith("greedy", come[pupils.Length]);
     }
 
@@ -480,7 +486,7 @@ public sealed class LimitTests
         int[] pieces = [.. Enum.GetValues<Sim.InheritQuality>().Skip(1)
             .SelectMany(kind => places.Select(place => 100 * place + (int)kind))];
         var page = new InheritPage { name = new('猫', 40), ids = [.. pieces.Take(Heirlooms.SlotCount)] };
-        object[] longest =
+        object[] messages =
         [
             new ClaimSeasonRewards(1, levels, levels),
             new UpgradeHeirlooms([.. pieces.Select(static piece => new HeirloomUpgrade(piece, 1, 2))],
@@ -495,18 +501,18 @@ public sealed class LimitTests
         var lists = Tools.Mutations.Kinds.Where(static kind => kind.Assembly == typeof(ActionContext).Assembly
             && kind.GetConstructors()[0].GetParameters()
                 .Any(static field => field.ParameterType.IsAssignableTo(typeof(System.Collections.ICollection))));
-        Assert.Empty(lists.Except(longest.Select(static message => message.GetType())));
+        Assert.Empty(lists.Except(messages.Select(static message => message.GetType())));
 
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        await mimi.Request(new ComeIn());
-        foreach (object message in longest)
+        await mimi.Request(new LoadPlayer());
+        foreach (object message in messages)
             try
             {
                 var body = JsonSerializer.SerializeToElement(message, CloudJson.Options);
                 await mimi.Send(new(user.Id, message.GetType().Name, Guid.NewGuid(), body, 0, 0, ""));
             }
-            catch (CloudException refusal) { Assert.False(refusal.Code is CloudError.TooLarge or CloudError.InternalError, refusal.Message); }
+            catch (CloudException exception) { Assert.False(exception.Code is CloudError.TooLarge or CloudError.InternalError, exception.Message); }
     }
 
     [Fact]
@@ -531,29 +537,29 @@ public sealed class LimitTests
             await Task.WhenAll(all.Select(one => Play(one.Item1, one.Item2.Id, i)));
         }
 
-        static async Task Play(Connection who, string id, int evening)
+        static async Task Play(Connection connection, string id, int evening)
         {
-            await who.Request(new ComeIn());
-            await who.Request(new OpenChat());
-            await who.Request(new SetPresence(true, new() { ["status"] = "here" }));
-            await who.Request(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level",
+            await connection.Request(new LoadPlayer());
+            await connection.Request(new OpenChat());
+            await connection.Request(new SetPresence(true, new() { ["status"] = "here" }));
+            await connection.Request(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level",
                 descending: true)
                 .OrderBy("stars", descending: true)));
-            await who.Request(new FindOnLeaderboard(id));
-            await who.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
-            var client = new RoomClientIdentity("eu", "", who.Id, 1);
+            await connection.Request(new FindOnLeaderboard(id));
+            await connection.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
+            var client = new RoomClientIdentity("eu", "", connection.Id, 1);
             string home = RoomProperties.NewName();
             var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
-            await who.Request(new SeekRoom(client, 10 * evening, JoinMethod.Create, home,
+            await connection.Request(new JoinRoom(client, 10 * evening, JoinMethod.Create, home,
                 Options: new(3) { IsVisible = false, Properties = friends }));
             for (int search = 1; search <= 5; search++)
             {
-                var room = await who.Request(new SeekRoom(client, 10 * evening + search, JoinMethod.Match,
+                var room = await connection.Request(new JoinRoom(client, 10 * evening + search, JoinMethod.Match,
                     Match: new((int)Sim.MatchModeType.Matching)));
                 for (int look = 0; look < 5; look++)
-                    await who.Request(new HearRooms(client, room.Name, room.StateNumber));
-                if (search == 5) await who.Request(new EnterMatch(client, room.Name));
-                await who.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
+                    await connection.Request(new PollRooms(client, room.Name, room.StateNumber));
+                if (search == 5) await connection.Request(new EnterMatch(client, room.Name));
+                await connection.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
             }
         }
     }
@@ -566,7 +572,7 @@ public sealed class LimitTests
         await using var server = await TestServer.Start();
         var all = await Task.WhenAll(Enumerable.Range(0, Crowd).Select(_ => server.Enter()));
         await server.Restart();
-        await Task.WhenAll(all.Select(static one => one.Item1.Request(new ComeIn())));
+        await Task.WhenAll(all.Select(static one => one.Item1.Request(new LoadPlayer())));
     }
 
     [Fact]
@@ -619,7 +625,7 @@ public sealed class LimitTests
         await using var server = await TestServer.Start(clock);
         var (mimi, _) = await server.Enter();
         int written = 0;
-        var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+        var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             for (; written < 200; written++)
             {
@@ -632,7 +638,7 @@ public sealed class LimitTests
                 await saved;
             }
         });
-        Assert.Equal(CloudError.RateLimited, refusal.Code);
+        Assert.Equal(CloudError.RateLimited, exception.Code);
         Assert.InRange(written, 10, 100);
         Assert.Equal(0, await mimi.Request(new CountRows(new(PlayerMail.Class))));
     }
@@ -694,9 +700,9 @@ public sealed class LimitTests
             var pipe = new Pipe();
             var reader = new RequestReader(pipe.Reader, new(name, "", "address", () => closed.Add(name)), calls, new(),
                 new(), CancellationToken.None);
-            return async said =>
+            return async text =>
             {
-                await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));
+                await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(text));
                 var received = (await reader.ReadAsync()).Buffer;
                 while (received.PositionOf((byte)'.') is { } end)
                     received = received.Slice(received.GetPosition(1, end));
@@ -715,11 +721,11 @@ public sealed class LimitTests
         var message = JsonSerializer.SerializeToElement(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"),
             CloudJson.Options);
         PostedChange posted = null!;
-        var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+        var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             while (true) await mimi.Send(posted = new(user.Id, nameof(WriteTo), Guid.NewGuid(), message, 0, 0, ""));
         });
-        Assert.Equal(CloudError.RateLimited, refusal.Code);
+        Assert.Equal(CloudError.RateLimited, exception.Code);
         clock.Passed += TimeSpan.FromMinutes(1);
         await mimi.Send(posted);
     }
@@ -729,15 +735,15 @@ public sealed class LimitTests
     public async Task Request_before_sign_in_may_be_no_longer_than_a_sign_in()
     {
         await using var server = await TestServer.Start();
-        Assert.Equal(CloudError.StaleChallenge, await Say(4000, Wait.Timeout));
-        Assert.Equal(CloudError.NoResponse, await Say(10_000, TimeSpan.FromSeconds(1)));
+        Assert.Equal(CloudError.StaleChallenge, await SendRequest(4000, Wait.Timeout));
+        Assert.Equal(CloudError.NoResponse, await SendRequest(10_000, TimeSpan.FromSeconds(1)));
 
-        async Task<int> Say(int length, TimeSpan timeout)
+        async Task<int> SendRequest(int length, TimeSpan timeout)
         {
             await using var stranger = new Connection(server.Address) { RequestTimeout = timeout };
-            var proof = Enumerable.Range(0, 10).ToDictionary(static i => $"{i}", _ => new string('a', length));
+            var credentials = Enumerable.Range(0, 10).ToDictionary(static i => $"{i}", _ => new string('a', length));
             return (await Assert.ThrowsAsync<CloudException>(() =>
-                stranger.Request(new SignInWithPlatform("any", proof, [], [])))).Code;
+                stranger.Request(new SignInWithPlatform("any", credentials, [], [])))).Code;
         }
     }
 

@@ -10,9 +10,9 @@ public sealed class LogTests
 
     static ILoggerFactory Open(List<string> entries)
     {
-        return ServerLog.Open(Keep, new(TimeProvider.System), TimeProvider.System);
+        return ServerLog.Open(WriteEntry, new(TimeProvider.System), TimeProvider.System);
 
-        void Keep(string entry)
+        void WriteEntry(string entry)
         {
             lock (entries) entries.Add(entry);
         }
@@ -91,13 +91,14 @@ public sealed class LogTests
     {
         var (entries, clock) = (new List<string>(), new Clock());
         var names = new ServerNames("", Into(entries), clock);
-        void Call(string name, string ipAddress) => Assert.Throws<CloudException>(() => names.Check(name, ipAddress));
-        for (int i = 0; i < 100; i++) Call($"liar{i}.example", "his");
-        Call("cats.example", "hers");
+        void CheckName(string name, string ipAddress) =>
+            Assert.Throws<CloudException>(() => names.Check(name, ipAddress));
+        for (int i = 0; i < 100; i++) CheckName($"liar{i}.example", "his");
+        CheckName("cats.example", "hers");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
-        for (int i = 0; i < 100; i++) Call($"crowd{i}.example", $"house{i}");
+        for (int i = 0; i < 100; i++) CheckName($"crowd{i}.example", $"house{i}");
         clock.Passed += TimeSpan.FromMinutes(1);
-        Call("mice.example", "hers");
+        CheckName("mice.example", "hers");
         Assert.EndsWith("start it with --host mice.example", entries[^1]);
         Assert.InRange(entries.Count, 4, 12);
     }

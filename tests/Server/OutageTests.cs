@@ -14,13 +14,13 @@ public sealed class OutageTests
 {
     const int Players = 4;
 
-    sealed class Player(Connection connection, NetworkLink link, ChatClient chat)
+    sealed class ConnectedPlayer(Connection connection, NetworkLink link, ChatClient chat)
     {
         readonly TickInput closed = new();
         int tick;
 
-        public readonly List<long> Heard = [];
-        public readonly List<long> Said = [];
+        public readonly List<long> ReceivedMessages = [];
+        public readonly List<long> SentMessages = [];
         public int Spent, Commands;
         public NetworkLink Link => link;
         public Connection Connection => connection;
@@ -30,19 +30,19 @@ public sealed class OutageTests
             var connection = new Connection(servers) { RequestTimeout = Wait.Timeout,
                 FailoverTimeout = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Create(), isNew: true);
-            await connection.Request(new ComeIn());
+            await connection.Request(new LoadPlayer());
             return connection;
         }
 
-        public static async Task<Player> Enter(Connection connection, EnterMatch seat)
+        public static async Task<ConnectedPlayer> Enter(Connection connection, EnterMatch seat)
         {
             var link = await NetworkLink.Enter(connection, seat, new MatchRules());
             var chat = new ChatClient(connection);
             await chat.Open();
-            var player = new Player(connection, link, chat);
+            var player = new ConnectedPlayer(connection, link, chat);
             chat.OnMessage = message =>
             {
-                player.Heard.Add(message.Number);
+                player.ReceivedMessages.Add(message.Number);
                 return Task.CompletedTask;
             };
             return player;
@@ -59,10 +59,10 @@ public sealed class OutageTests
             link.Flush();
         }
 
-        public async Task Talk(Player friend, Func<bool> goesOn)
+        public async Task SendMessages(ConnectedPlayer friend, Func<bool> goesOn)
         {
             var conversation = await chat.GetOrCreateConversation(friend.Connection.SignedIn!.User.Id);
-            while (goesOn()) Said.Add((await chat.Send(conversation, "miau")).Number);
+            while (goesOn()) SentMessages.Add((await chat.Send(conversation, "miau")).Number);
         }
 
         public async Task Spend(Func<bool> goesOn)
@@ -82,40 +82,41 @@ public sealed class OutageTests
         var (machines, isShared) = (running.All, running.All.Length > 1);
 
         var accounts = new List<Connection>();
-        for (int i = 0; i < Players; i++) accounts.Add(await Player.SignIn(running.From(i)));
-        var players = new List<Player>();
+        for (int i = 0; i < Players; i++) accounts.Add(await ConnectedPlayer.SignIn(running.From(i)));
+        var players = new List<ConnectedPlayer>();
         // A match among guests, because one of strangers is called off after half a minute in which nobody is ready.
         foreach (var (account, seat) in accounts.Zip(await TestMatchRoom.Of(accounts, MatchModeType.CreateRoom)))
-            players.Add(await Player.Enter(account, seat));
+            players.Add(await ConnectedPlayer.Enter(account, seat));
         bool goesOn = true;
-        Player Friend(int i) => players[i ^ 1];
-        var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)])
+        ConnectedPlayer Friend(int i) => players[i ^ 1];
+        var work = players.SelectMany((p, i) => (Task[])[p.SendMessages(Friend(i), () => goesOn),
+            p.Spend(() => goesOn)])
             .ToArray();
 
-        await GoOn();
+        await ContinueWork();
         foreach (var machine in machines)
         {
             machine.Dispose();
-            if (isShared) await GoOn();
+            if (isShared) await ContinueWork();
             await During(machine.Start());
-            await GoOn();
+            await ContinueWork();
         }
         if (isShared)
         {
             await running.LoseDatabase();
-            await GoOn();
+            await ContinueWork();
             foreach (var machine in machines)
             {
                 machine.Hang(true);
-                await GoOn();
+                await ContinueWork();
                 machine.Hang(false);
-                await GoOn();
+                await ContinueWork();
             }
         }
         goesOn = false;
         var end = Task.WhenAll(work);
         await During(end);
-        await Play(() => players.Index().All(p => p.Item.Heard.Count >= Friend(p.Index).Said.Count));
+        await Play(() => players.Index().All(p => p.Item.ReceivedMessages.Count >= Friend(p.Index).SentMessages.Count));
 
         int all = Ticks();
         Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all)
@@ -123,9 +124,10 @@ public sealed class OutageTests
 
         for (int i = 0; i < Players; i++)
         {
-            Assert.Equal(players[i].Said, Friend(i).Heard);
-            Assert.Equal(Enumerable.Range(1, players[i].Said.Count + players[i].Heard.Count).Select(n => (long)n),
-                players[i].Said.Concat(players[i].Heard).Order());
+            Assert.Equal(players[i].SentMessages, Friend(i).ReceivedMessages);
+            Assert.Equal(Enumerable.Range(1, players[i].SentMessages.Count + players[i].ReceivedMessages.Count)
+                .Select(n => (long)n),
+                players[i].SentMessages.Concat(players[i].ReceivedMessages).Order());
         }
 
         foreach (var player in players)
@@ -139,7 +141,7 @@ public sealed class OutageTests
 
         int Ticks() => players.Min(p => p.Link.Log.Count);
 
-        async Task GoOn()
+        async Task ContinueWork()
         {
             int before = Ticks();
             int[] spent = [.. players.Select(p => p.Spent)];
@@ -155,10 +157,10 @@ public sealed class OutageTests
         }
 
         Task Play(Func<bool> until, Func<string>? describeState = null,
-            [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
+            [CallerArgumentExpression(nameof(until))] string description = "") => Wait.Until(() =>
         {
             foreach (var player in players) player.Play();
             return until();
-        }, describeState, what);
+        }, describeState, description);
     }));
 }

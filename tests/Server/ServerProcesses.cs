@@ -43,9 +43,9 @@ sealed class ServerProcess(string database, int port) : IDisposable
             first.TrySetResult(line.Data);
         };
         process.BeginErrorReadLine();
-        string? said = await process.StandardOutput.ReadLineAsync();
-        if (said == null) await process.WaitForExitAsync();
-        Assert.True(said?.Contains("listens"), $"the server doesn't start: {said}{faults}");
+        string? output = await process.StandardOutput.ReadLineAsync();
+        if (output == null) await process.WaitForExitAsync();
+        Assert.True(output?.Contains("listens"), $"the server doesn't start: {output}{faults}");
     }
 
     /// <summary>Ends the server as an operator does.</summary>

@@ -33,10 +33,10 @@ public sealed class SettingsTests
         };
         start.Environment.Remove("VELMORA_DATABASE");
         using var server = Process.Start(start)!;
-        string said = await server.StandardError.ReadToEndAsync();
+        string output = await server.StandardError.ReadToEndAsync();
         await server.WaitForExitAsync();
         Directory.Delete(home, true);
         Assert.Equal(2, server.ExitCode);
-        Assert.Contains(told, Assert.Single(said.TrimEnd().Split('\n')));
+        Assert.Contains(told, Assert.Single(output.TrimEnd().Split('\n')));
     }
 }

@@ -51,19 +51,19 @@ public sealed class StartTests
     [Fact]
     public async Task Server_that_stops_right_after_its_start_logs_no_errors()
     {
-        var (said, folder) = (new ConcurrentQueue<string>(), Directory.CreateTempSubdirectory("velmora"));
+        var (log, folder) = (new ConcurrentQueue<string>(), Directory.CreateTempSubdirectory("velmora"));
         for (int i = 0; i < 3; i++)
         {
             var server = await VelmoraServer.Start(new()
             {
                 Database = Path.Combine(folder.FullName, "test.db"),
                 Content = static () => Task.Run(static () => Sim.Tests.GameContent.Content),
-                Log = said.Enqueue
+                Log = log.Enqueue
             });
             await server.DisposeAsync();
         }
         folder.Delete(true);
-        Assert.True(said.IsEmpty, string.Join("\n", said));
+        Assert.True(log.IsEmpty, string.Join("\n", log));
     }
 
     [Fact]
@@ -85,9 +85,9 @@ public sealed class StartTests
         await using var storage = await TestServer.Start();
         await storage.Stop();
         if (!storage.Database.Contains('=')) return;
-        var said = new ConcurrentQueue<string>();
+        var log = new ConcurrentQueue<string>();
         string hasty = new NpgsqlConnectionStringBuilder(storage.Database) { CommandTimeout = 1 }.ToString();
-        await using var server = await VelmoraServer.Start(new() { Database = hasty, Log = said.Enqueue });
+        await using var server = await VelmoraServer.Start(new() { Database = hasty, Log = log.Enqueue });
         await using var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout };
         await player.SignIn(DeviceKey.Create(), isNew: true);
         await using var source = NpgsqlDataSource.Create(storage.Database);
@@ -96,7 +96,7 @@ public sealed class StartTests
         {
             await hold.ExecuteAsync("lock table record in access exclusive mode");
             _ = player.Request(new ListFriends(0, 1));
-            await Wait.Until(() => said.Any(static line => line.Contains("ListFriends from")));
+            await Wait.Until(() => log.Any(static line => line.Contains("ListFriends from")));
         }
     }
 
@@ -106,13 +106,13 @@ public sealed class StartTests
         await using var storage = await TestServer.Start();
         await storage.Stop();
         if (!storage.Database.Contains('=')) return;
-        var said = new ConcurrentQueue<string>();
+        var log = new ConcurrentQueue<string>();
         await using var server = await VelmoraServer.Start(new()
         {
-            Database = storage.Database, Port = TestServer.FreePort(), AcceptsRemoteClients = true, Log = said.Enqueue,
+            Database = storage.Database, Port = TestServer.FreePort(), AcceptsRemoteClients = true, Log = log.Enqueue,
             Clock = new Clock(runs: true) { Ahead = TimeSpan.FromHours(1) }
         });
-        await Wait.Until(() => said.Any(static line => line.Contains("clock is 3600 s ahead of the database's")
+        await Wait.Until(() => log.Any(static line => line.Contains("clock is 3600 s ahead of the database's")
             || line.Contains("clock is 3599 s ahead")));
     }
 
@@ -146,12 +146,12 @@ public sealed class StartTests
             new() { Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example",
                 Clock = new Clock() });
         int neighbours = Limits.NewAccounts.PerAddress!.Value.Burst;
-        Assert.Equal(CloudError.WrongHostName, await Come("mice.example", from: 1));
-        Assert.Equal(CloudError.RateLimited, await Come("cats.example", from: 1, times: neighbours + 10));
-        Assert.Equal(0, await Come("cats.example", from: 2));
+        Assert.Equal(CloudError.WrongHostName, await SignIn("mice.example", from: 1));
+        Assert.Equal(CloudError.RateLimited, await SignIn("cats.example", from: 1, times: neighbours + 10));
+        Assert.Equal(0, await SignIn("cats.example", from: 2));
 
         // Returns the error code for the last of several new players.
-        async Task<int> Come(string called, byte from, int times = 1)
+        async Task<int> SignIn(string called, byte from, int times = 1)
         {
             int code = 0;
             for (; times > 0 && code == 0; times--)
@@ -159,8 +159,8 @@ public sealed class StartTests
                 // A new connection for each.
                 using var connection = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));
                 using var key = DeviceKey.Create();
-                string challenge = CloudJson.Read<string>((await connection.Ask(new AskChallenge())).Result);
-                code = (await connection.Ask(new SignInWithKey(key.PublicKey,
+                string challenge = CloudJson.Read<string>((await connection.Request(new GetChallenge())).Result);
+                code = (await connection.Request(new SignInWithKey(key.PublicKey,
                     key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
             }
             return code;

@@ -9,16 +9,16 @@ public sealed class StatusTests
         await using var mimi = machines.All[0].Connect();
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
         // Servers record their state every few seconds, so it may be older than the last response.
-        string said = "";
+        string output = "";
         await Wait.Until(async () =>
         {
-            said = await OperatorCommands.Run(["status"], machines.Database);
+            output = await OperatorCommands.Run(["status"], machines.Database);
             return Line(machines.All[0]) is [_, "1", _, _, var answers, ..] && int.Parse(answers) >= 2
                 && (machines.All.Length == 1 || Line(machines.All[^1]) is [_, "0", ..]);
-        }, () => said, "each server has its line");
+        }, () => output, "each server has its line");
 
         string[]? Line(ServerProcess machine) =>
-            said.Split('\n').SingleOrDefault(line => line.StartsWith(machine.Address.Authority + " "))?.Split(' ',
+            output.Split('\n').SingleOrDefault(line => line.StartsWith(machine.Address.Authority + " "))?.Split(' ',
                 StringSplitOptions.RemoveEmptyEntries);
     }
 
@@ -31,9 +31,9 @@ public sealed class StatusTests
         await using var database = Server.Database.Create(machines.Database);
         async Task<string> Status(TimeSpan later = default)
         {
-            string said = await database.RunTransaction(work => ServerMetrics.Read(work,
+            string output = await database.RunTransaction(work => ServerMetrics.Read(work,
                 DateTimeOffset.UtcNow + later));
-            return said.Split('\n').SingleOrDefault(line => line.StartsWith(name)) ?? "";
+            return output.Split('\n').SingleOrDefault(line => line.StartsWith(name)) ?? "";
         }
         await Wait.Until(async () => await Status() != "");
         await machine.End();

@@ -146,10 +146,10 @@ sealed class TestServer : IAsyncDisposable
     /// Overwrites fields of a player's row, whatever the rules say. The player's client only notices when it reads the
     /// row again.
     /// </summary>
-    public Task<string> Give(string account, string className, Fields fields) =>
+    public Task<string> ChangeRow(string account, string className, Fields fields) =>
         server.OverwriteRow(account, className, fields);
 
-    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() =>
+    public Task<string> ChangeRow<T>(string account, Action<T> change) where T : class, IRow, new() =>
         server.OverwriteRow(account, change);
 
     /// <summary>Adds a row without going through the server.</summary>

@@ -17,16 +17,16 @@ static class AttackCommand
     // limits in MB, except for the log: KB in total, and KB per minute
     const int Honest = 6, MaxLog = 100, LogPerMinute = 10, MaxDisk = 150, MaxMemory = 300, MaxErrorsPrinted = 20;
 
-    static readonly TimeSpan longestCalm = TimeSpan.FromSeconds(20), first = TimeSpan.FromSeconds(10);
+    static readonly TimeSpan maxCalmTime = TimeSpan.FromSeconds(20), first = TimeSpan.FromSeconds(10);
 
     /// <summary>Tricks that need servers of their own, or a player's client.</summary>
     static readonly Dictionary<string, Func<Uri, Task<string?>>> separateTricks = new()
     {
         ["an avatar on the attacker's own server"] = AvatarTrick.Show,
-        ["endless status updates from friends"] = NewsTrick.Tell,
-        ["a client that claims to know more after a restart"] = OutageTricks.KnowMore,
+        ["endless status updates from friends"] = NewsTrick.Flood,
+        ["a client that claims to know more after a restart"] = OutageTricks.ClaimUnknownTicks,
         ["a server that hung and rejoins the others"] = OutageTricks.HangOnce,
-        ["fake players who delay matchmaking"] = SearchTricks.BeMany,
+        ["fake players who delay matchmaking"] = SearchTricks.AddFakePlayers,
         ["experience from surrendered matches"] = SearchTricks.LearnNothing,
         ["a household that plays ranked matches"] = SearchTricks.PlayAtHome,
         ["damaged packets that fill the log"] = LogTrick.Fill
@@ -68,10 +68,10 @@ static class AttackCommand
         var seats = await TestMatchRoom.Of(players, MatchModeType.Matching);
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Request(seats[i])));
         using var match = new HonestMatch(address, tickets, cores == null ? null : (2 * share)..(3 * share));
-        var attacks = await Attacks.Prepare(address, tickets[0].Port, match.Player);
-        await Feel(Task.Delay(first));               // the server is still compiling its code
+        var attacks = await Attacks.Prepare(address, tickets[0].Port, match.AccountId);
+        await MeasureQuality(Task.Delay(first));               // the server is still compiling its code
         double busy = 0;
-        var calm = await Feel(Task.Delay(time < first ? first : time < longestCalm ? time : longestCalm));
+        var calm = await MeasureQuality(Task.Delay(time < first ? first : time < maxCalmTime ? time : maxCalmTime));
         Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}{"cores",9}");
         long before = Memory(), max = before;
         Print("no attack", calm, before, busy, "");
@@ -81,7 +81,7 @@ static class AttackCommand
             using var end = new CancellationTokenSource();
             var running = attack(end.Token);
             await Task.WhenAny(running, Task.Delay(1000));           // the attack needs a moment to begin
-            var felt = await Feel(Task.Delay(time));
+            var felt = await MeasureQuality(Task.Delay(time));
             await end.CancelAsync();
             Judge(name, felt, await running);
         }
@@ -89,24 +89,25 @@ static class AttackCommand
         foreach (var (name, trick) in Tricks.All.Concat(separateTricks).Where(trick => trick.Key.Contains(only)))
         {
             var running = trick(address);
-            var felt = await Feel(Task.WhenAll(running, Task.Delay(time)));
+            var felt = await MeasureQuality(Task.WhenAll(running, Task.Delay(time)));
             string? won = await running;
             hasGain |= won != null;
             Judge(name, felt, won == null ? "no gain" : "GAIN: " + won);
         }
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20;
         long memory = max - before;
-        long longest = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
-        Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), {log >> 10} KB of log (at most {longest}), "
+        long maxLogBytes = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
+        Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), {log >> 10} KB of log (at most {maxLogBytes}), "
             + $"up to {memory} MB more server memory (at most {MaxMemory}).");
-        foreach (string fault in attacks.Faults.Concat(faults).Take(MaxErrorsPrinted))
-            Console.WriteLine("ERROR: " + fault);
+        foreach (string error in attacks.Errors.Concat(faults).Take(MaxErrorsPrinted))
+            Console.WriteLine("ERROR: " + error);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
-        return isNoticed || hasGain || !faults.IsEmpty || attacks.Faults.Any() || disk > MaxDisk || log >> 10 > longest
+        return isNoticed || hasGain || !faults.IsEmpty || attacks.Errors.Any() || disk > MaxDisk
+            || log >> 10 > maxLogBytes
             || memory > MaxMemory ? 1 : 0;
 
-        async Task<ServiceQuality> Feel(Task until)
+        async Task<ServiceQuality> MeasureQuality(Task until)
         {
             match.Count();
             var (begun, before) = (Stopwatch.GetTimestamp(), CpuTime());
@@ -137,7 +138,7 @@ static class AttackCommand
         }
     }
 
-    static void Print(string what, ServiceQuality felt, long memory, double cores, string judged) =>
+    static void Print(string description, ServiceQuality felt, long memory, double cores, string judged) =>
         Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.MedianDelays.GetValueOrDefault("saving"),13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
+            $"{description,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.MedianDelays.GetValueOrDefault("saving"),13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
 }

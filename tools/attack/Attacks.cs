@@ -25,21 +25,22 @@ sealed class Attacks : IAsyncDisposable
     Attacks(Uri server, int relay, string victim) => (this.server, this.relay, this.victim) = (server, relay, victim);
 
     /// <summary>Malformed requests that the server answered with an internal error.</summary>
-    public IEnumerable<string> Faults => mutations.Faults;
+    public IEnumerable<string> Errors => mutations.Errors;
 
     public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
     [
-        ("endless messages to a match", end => Intrude(10, end, static one => one.SendEndless(), 1 << 20, "MB")),
+        ("endless messages to a match",
+            end => Intrude(10, end, static intruder => intruder.SendEndless(), 1 << 20, "MB")),
         ("unfinished requests over many connections", BeginRequests),
         ("floods of small messages to a match",
-            end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
+            end => Intrude(Accounts, end, static intruder => intruder.SendSmall(100), 1, "messages")),
         ("requests of every kind, filled in wrongly", Mutate),
         ("match messages of every kind, filled in wrongly", MutateMatches),
         ("player records, a hundred at once",
-            end => Intrude(Accounts, end, static one => one.SendPlayerRecords(), 1, "times")),
-        ("requests that take the database long", end => Everybody(end, AskMuch, "responses")),
+            end => Intrude(Accounts, end, static intruder => intruder.SendPlayerRecords(), 1, "times")),
+        ("requests that take the database long", end => Everybody(end, SendSlowQueries, "responses")),
         ("repeated sign-ins", SignIn),
-        ("chat messages from all accounts at once", end => Everybody(end, Talk, "messages")),
+        ("chat messages from all accounts at once", end => Everybody(end, SendMessage, "messages")),
         ("responses that the client never reads", LeaveResponses),
         ("junk over UDP, from the players' IP address", SendJunk),
         ("rows that fill the disk", end => Everybody(end, Fill, "rows saved")),
@@ -49,9 +50,9 @@ sealed class Attacks : IAsyncDisposable
         ("endless new rooms", end => Everybody(end, OpenRoom, "rooms")),
         ("returns to rooms with unknown rules", end => Everybody(end, Return, "returns")),
         ("repeated requests for all player data",
-            end => Everybody(end, static (one, _) => one.Request(new ComeIn()), "times")),
-        ("status updates among forty friends", TellFriends),
-        ("short connections, one after the other", ComeAndGo),
+            end => Everybody(end, static (connection, _) => connection.Request(new LoadPlayer()), "times")),
+        ("status updates among forty friends", SendStatusUpdates),
+        ("short connections, one after the other", ReconnectRepeatedly),
         ("matches that are filled with messages and left", LeaveMatches),
         ("idle connections", OpenSilent),
         ("empty messages at full network speed", SayNothing),
@@ -76,28 +77,29 @@ sealed class Attacks : IAsyncDisposable
         var all = new Connection[Accounts];
         for (int i = 0; i < Accounts; i++)
         {
-            var one = new Connection(server) { ForwardedFor = address, RequestTimeout = TimeSpan.FromMinutes(1) };
+            var connection = new Connection(server) { ForwardedFor = address,
+                RequestTimeout = TimeSpan.FromMinutes(1) };
             using var key = DeviceKey.Create();
-            await one.SignIn(key, isNew: true);
-            all[i] = one;
+            await connection.SignIn(key, isNew: true);
+            all[i] = connection;
         }
         return all;
     }
 
-    Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what) =>
-        Repeat(crowd, end, act, what);
+    Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string description) =>
+        Repeat(crowd, end, act, description);
 
     /// <summary>Repeats an action for each account, as fast as the server allows, until the end.</summary>
     static async Task<string> Repeat(IEnumerable<Connection> crowd, CancellationToken end,
-        Func<Connection, int, Task> act, string what)
+        Func<Connection, int, Task> act, string description)
     {
         int done = 0, refused = 0;
-        await Task.WhenAll(crowd.Select(async one =>
+        await Task.WhenAll(crowd.Select(async connection =>
         {
             for (int i = 0; !end.IsCancellationRequested; i++)
                 try
                 {
-                    await act(one, i).WaitAsync(end);
+                    await act(connection, i).WaitAsync(end);
                     Interlocked.Increment(ref done);
                 }
                 catch (CloudException)
@@ -107,16 +109,16 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (OperationCanceledException) { }
         }));
-        return $"{done} {what}, {refused} rejected";
+        return $"{done} {description}, {refused} rejected";
     }
 
     /// <summary>Enters matches, six players in each, and lets them send without pause.</summary>
-    async Task<string> Intrude(int count, CancellationToken end, Func<Intruder, int> send, int unit, string what)
+    async Task<string> Intrude(int count, CancellationToken end, Func<Intruder, int> send, int unit, string description)
     {
         var intruders = new List<Intruder>();
         foreach (var some in crowd.Take(count).Chunk(6))
-            foreach (var (one, seat) in some.Zip(await TestMatchRoom.Of(some, MatchModeType.Matching)))
-                intruders.Add(new(server.Host, await one.Request(seat)));
+            foreach (var (connection, seat) in some.Zip(await TestMatchRoom.Of(some, MatchModeType.Matching)))
+                intruders.Add(new(server.Host, await connection.Request(seat)));
         long sent = 0;
         await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(some => Task.Factory.StartNew(() =>
         {
@@ -127,8 +129,8 @@ sealed class Attacks : IAsyncDisposable
                 if (now == 0) Thread.Sleep(1);
             }
         }, TaskCreationOptions.LongRunning)));
-        string result = $"{sent / unit} {what}, {intruders.Count(static one => !one.IsThere)} of {count} disconnected";
-        foreach (var one in intruders) one.Dispose();
+        string result = $"{sent / unit} {description}, {intruders.Count(static intruder => !intruder.IsThere)} of {count} disconnected";
+        foreach (var intruder in intruders) intruder.Dispose();
         return result;
     }
 
@@ -145,10 +147,11 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await RawConnection.Open(server, from: new([10, 254, 0, (byte)(i % Addresses)]));
-                    await line.Begin(Bytes);
+                    using var connection = await RawConnection.Open(server,
+                        ipAddress: new([10, 254, 0, (byte)(i % Addresses)]));
+                    await connection.Begin(Bytes);
                     Interlocked.Increment(ref begun);
-                    await line.ReadUntilClosed(end);
+                    await connection.ReadUntilClosed(end);
                 }
                 catch (Exception exception) when (exception is WebSocketException or OperationCanceledException) { }
         }));
@@ -159,13 +162,13 @@ sealed class Attacks : IAsyncDisposable
     {
         var ways = (await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.ComeToText))).SelectMany(static way => way)
             .ToDictionary();
-        return await Repeat(crowd, end, (one, _) => ways[one](), "returns");
+        return await Repeat(crowd, end, (connection, _) => ways[connection](), "returns");
     }
 
     async Task<string> Mutate(CancellationToken end)
     {
-        await Task.WhenAll(crowd.Select(one => mutations.Say(one, int.MaxValue, end)));
-        return $"{mutations.Sent} requests of {Mutations.Kinds.Length} kinds, {mutations.Done} accepted, {mutations.Faults.Count} internal errors";
+        await Task.WhenAll(crowd.Select(connection => mutations.SendRequests(connection, int.MaxValue, end)));
+        return $"{mutations.Sent} requests of {Mutations.Kinds.Length} kinds, {mutations.Done} accepted, {mutations.Errors.Count} internal errors";
     }
 
     /// <summary>Players who are disconnected come back, and when a match has ended, the next one begins.</summary>
@@ -179,33 +182,34 @@ sealed class Attacks : IAsyncDisposable
                 try
                 {
                     var seats = await TestMatchRoom.Of(some, modes[i % modes.Length]);
-                    await Task.WhenAll(some.Select((one, seat) => Play(one, seats[seat], new(i * Accounts + seat))));
+                    await Task.WhenAll(some.Select((connection, seat) => Play(connection, seats[seat],
+                        new(i * Accounts + seat))));
                 }
                 catch (CloudException) { await Task.Delay(1000, CancellationToken.None); }
         }));
         return $"{sent} messages, {away} players disconnected because of one";
 
-        async Task Play(Connection one, EnterMatch seat, Random random)
+        async Task Play(Connection connection, EnterMatch seat, Random random)
         {
             for (; !end.IsCancellationRequested; Interlocked.Increment(ref away))
             {
-                using var intruder = new Intruder(server.Host, await one.Request(seat));
+                using var intruder = new Intruder(server.Host, await connection.Request(seat));
                 for (; !intruder.HasGone && !end.IsCancellationRequested; await Task.Delay(10, CancellationToken.None))
                     if (intruder.IsThere)
                     {
-                        intruder.Say(MatchMutations.Next(random));
+                        intruder.Send(MatchMutations.Next(random));
                         Interlocked.Increment(ref sent);
                     }
             }
         }
     }
 
-    static Task AskMuch(Connection one, int i) => (i % 3) switch
+    static Task SendSlowQueries(Connection connection, int i) => (i % 3) switch
     {
-        0 => one.Request(new FindRows(new RowQuery("QualifyingForm").OrderBy("level", descending: true)
+        0 => connection.Request(new FindRows(new RowQuery("QualifyingForm").OrderBy("level", descending: true)
             .OrderBy("stars", descending: true))),
-        1 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
-        _ => one.Request(new FindPlayers(Name: "nobody" + i))
+        1 => connection.Request(new FindOnLeaderboard(connection.SignedIn!.User.Id)),
+        _ => connection.Request(new FindPlayers(Name: "nobody" + i))
     };
 
     async Task<string> SignIn(CancellationToken end)
@@ -213,12 +217,12 @@ sealed class Attacks : IAsyncDisposable
         int done = 0, refused = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
-            await using var one = new Connection(server) { ForwardedFor = address };
+            await using var connection = new Connection(server) { ForwardedFor = address };
             using var key = DeviceKey.Create();
             while (!end.IsCancellationRequested)
                 try
                 {
-                    await one.SignIn(key, isNew: true);
+                    await connection.SignIn(key, isNew: true);
                     Interlocked.Increment(ref done);
                 }
                 catch (CloudException) { Interlocked.Increment(ref refused); }
@@ -227,16 +231,16 @@ sealed class Attacks : IAsyncDisposable
     }
 
     /// <summary>Connects and disconnects again and again. The server notifies all friends each time.</summary>
-    async Task<string> ComeAndGo(CancellationToken end)
+    async Task<string> ReconnectRepeatedly(CancellationToken end)
     {
         int done = 0;
-        await Task.WhenAll(crowd.Select(async one =>
+        await Task.WhenAll(crowd.Select(async account =>
         {
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await RawConnection.Open(server, from: address);
-                    await line.Ask(new ResumeSession(one.SignedIn!.Session));
+                    using var connection = await RawConnection.Open(server, ipAddress: address);
+                    await connection.Request(new ResumeSession(account.SignedIn!.Session));
                     Interlocked.Increment(ref done);
                 }
                 catch (WebSocketException) { await Task.Delay(100, CancellationToken.None); }
@@ -248,18 +252,19 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> LeaveMatches(CancellationToken end)
     {
         const int Looks = 300;
-        int said = 0, left = 0, refused = 0;
+        int sentCount = 0, left = 0, refused = 0;
         await Task.WhenAll(crowd.Chunk(6).Select(async some =>
         {
             while (!end.IsCancellationRequested)
                 try
                 {
                     var (inside, seats) = (new List<Intruder>(), await TestMatchRoom.Of(some, MatchModeType.Matching));
-                    foreach (var (one, seat) in some.Zip(seats)) inside.Add(new(server.Host, await one.Request(seat)));
+                    foreach (var (connection, seat) in some.Zip(seats))
+                        inside.Add(new(server.Host, await connection.Request(seat)));
                     for (int i = 0; i < Looks && !end.IsCancellationRequested; i++,
                         await Task.Delay(5, CancellationToken.None))
-                        Interlocked.Add(ref said, inside.Sum(static one => one.SendPlayerRecords()));
-                    foreach (var one in inside) one.Dispose();
+                        Interlocked.Add(ref sentCount, inside.Sum(static intruder => intruder.SendPlayerRecords()));
+                    foreach (var intruder in inside) intruder.Dispose();
                     Interlocked.Increment(ref left);
                 }
                 catch (CloudException)
@@ -268,7 +273,7 @@ sealed class Attacks : IAsyncDisposable
                     await Task.Delay(1000, CancellationToken.None);
                 }
         }));
-        return $"{said} records in {left} matches, {refused} rejected";
+        return $"{sentCount} records in {left} matches, {refused} rejected";
     }
 
     /// <summary>Opens more connections than one IP address may have. Closed ones are opened again.</summary>
@@ -281,9 +286,9 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await RawConnection.Open(server, from: address);
+                    using var connection = await RawConnection.Open(server, ipAddress: address);
                     Interlocked.Increment(ref opened);
-                    await line.ReadUntilClosed(end);
+                    await connection.ReadUntilClosed(end);
                 }
                 catch (Exception exception) when (exception is WebSocketException or OperationCanceledException)
                 {
@@ -318,91 +323,98 @@ sealed class Attacks : IAsyncDisposable
                 try
                 {
                     seats ??= await TestMatchRoom.Of(some, MatchModeType.Matching);
-                    foreach (var (one, seat) in some.Zip(seats))
+                    foreach (var (connection, seat) in some.Zip(seats))
                     {
-                        var line = new Intruder(server.Host, await one.Request(seat with { IsSpectator = true }));
-                        lock (lines) lines.Add(line);
+                        var intruder = new Intruder(server.Host,
+                            await connection.Request(seat with { IsSpectator = true }));
+                        lock (lines) lines.Add(intruder);
                     }
                 }
                 catch (CloudException) { await Task.Delay(100, CancellationToken.None); }
         }));
-        string result = $"{lines.Count} connections, {lines.Count(static line => line.IsThere)} of them still open";
-        foreach (var line in lines) line.Dispose();
+        string result =
+            $"{lines.Count} connections, {lines.Count(static intruder => intruder.IsThere)} of them still open";
+        foreach (var intruder in lines) intruder.Dispose();
         return result;
     }
 
-    Task WriteLetters(Connection one, int i) =>
-        one.Request(new WriteTo(victim, IsRoom: false,
+    Task WriteLetters(Connection connection, int i) =>
+        connection.Request(new WriteTo(victim, IsRoom: false,
             string.Join(' ', Enumerable.Repeat('a', ChatMessage.MaxLength / 2))));
 
-    static async Task BeginMatch(Connection one, int i) =>
-        await one.Request((await TestMatchRoom.Of([one], MatchModeType.Matching))[0]);
+    static async Task BeginMatch(Connection connection, int i) =>
+        await connection.Request((await TestMatchRoom.Of([connection], MatchModeType.Matching))[0]);
 
-    static Task Fill(Connection one, int i) =>
-        one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+    static Task Fill(Connection connection, int i) =>
+        connection.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
             Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
 
     /// <summary>
     /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five
     /// requests took half a minute.
     /// </summary>
-    static Task WriteInPieces(Connection one, int i)
+    static Task WriteInPieces(Connection connection, int i)
     {
         const int Entries = 4500, Pieces = 490;
         var set = new Fields();
         if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}",
             static _ => 1);
         else for (int entry = 0; entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
-        return one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = set }));
+        return connection.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = set }));
     }
 
-    static async Task Forge(Connection one, int i)
+    static async Task Forge(Connection connection, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
         if (i == 0)
-            await one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+            await connection.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
                 Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
-        await one.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", one.SignedIn!.User.Id)
+        await connection.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId",
+            connection.SignedIn!.User.Id)
             .AtLeast("score", 4)));
     }
 
-    Task Talk(Connection one, int i) => one.Request(new SendMessage(garden, new string('m', ChatMessage.MaxLength)));
+    Task SendMessage(Connection connection, int i) =>
+        connection.Request(new SendMessage(garden, new string('m', ChatMessage.MaxLength)));
 
-    static Task OpenRoom(Connection one, int i) =>
-        one.Request(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, JoinMethod.Create, null, null,
+    static Task OpenRoom(Connection connection, int i) =>
+        connection.Request(new JoinRoom(new("eu", "", connection.Id, 1), Environment.TickCount64 + i, JoinMethod.Create,
+            null, null,
         new(6) { Properties = new() { { "text", new string('r', 3000) } },
             PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
 
-    static Task Return(Connection one, int i) =>
-        one.Request(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i,
+    static Task Return(Connection connection, int i) =>
+        connection.Request(new JoinRoom(new("eu", Guid.NewGuid().ToString(), connection.Id, 1),
+            Environment.TickCount64 + i,
             JoinMethod.Rejoin, "room"));
 
     /// <summary>Each friend has several devices, and each device receives the updates of all others.</summary>
-    async Task<string> TellFriends(CancellationToken end)
+    async Task<string> SendStatusUpdates(CancellationToken end)
     {
         const int Devices = 9;
         var friends = await Enter();          // new accounts, because the others may have used up their friend requests
-        await Task.WhenAll(friends.SelectMany((one, i) => friends.Skip(i + 1).Select(async other =>
+        await Task.WhenAll(friends.SelectMany((connection, i) => friends.Skip(i + 1).Select(async other =>
         {
-            string own = one.SignedIn!.User.Id, his = other.SignedIn!.User.Id;
-            await one.Request(new AskFriendship(his));
-            await other.Request(new AnswerFriendRequest(his + ":" + own, FriendAnswer.Accept));
+            string ownId = connection.SignedIn!.User.Id, otherId = other.SignedIn!.User.Id;
+            await connection.Request(new RequestFriendship(otherId));
+            await other.Request(new AnswerFriendRequest(otherId + ":" + ownId, FriendAnswer.Accept));
         })));
         long heard = 0;
         var devices = new List<NonReadingClient>();
-        foreach (var one in friends)
+        foreach (var connection in friends)
             for (int i = 0; i < Devices && !end.IsCancellationRequested; i++)
-                devices.Add(await NonReadingClient.Enter(server, address, one.SignedIn!, CancellationToken.None));
+                devices.Add(await NonReadingClient.Enter(server, address, connection.SignedIn!,
+                    CancellationToken.None));
         var hearing = devices.Select(async device =>
         {
             while (await device.ReadResponse(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
         }).ToArray();
         string sent = await Repeat(friends, end,
-            static (one, i) => one.Request(new SetPresence(true, Enumerable.Range(0, 10)
+            static (connection, i) => connection.Request(new SetPresence(true, Enumerable.Range(0, 10)
             .ToDictionary(static key => $"{key}", key => (string?)new string((char)('a' + i % 26), 190)))), "updates");
         await Task.WhenAll(hearing);
         foreach (var device in devices) device.Dispose();
-        foreach (var one in friends) await one.DisposeAsync();
+        foreach (var connection in friends) await connection.DisposeAsync();
         return $"{sent}, {heard >> 20} MB received";
     }
 
@@ -430,32 +442,32 @@ sealed class Attacks : IAsyncDisposable
     /// <summary>Sends requests with large responses again and again, and never reads them.</summary>
     async Task<string> LeaveResponses(CancellationToken end)
     {
-        foreach (var one in crowd.Take(LongRows)) await Fill(one, 0);
+        foreach (var connection in crowd.Take(LongRows)) await Fill(connection, 0);
         var all = new FindRows(new RowQuery(PlayerSettings.Class).OneOf("userId",
-            crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
+            crowd.Take(LongRows).Select(static connection => connection.SignedIn!.User.Id)));
         var clients = new List<NonReadingClient>();
-        int asked = 0;
+        int requestCount = 0;
         try
         {
-            foreach (var one in crowd.Take(10))
+            foreach (var connection in crowd.Take(10))
                 for (int i = 0; i < 4; i++)
-                    clients.Add(await NonReadingClient.Enter(server, address, one.SignedIn!, end));
+                    clients.Add(await NonReadingClient.Enter(server, address, connection.SignedIn!, end));
             await Task.Delay(200, end);             // they don't read that their sign-in has succeeded
             while (!end.IsCancellationRequested)
             {
                 foreach (var visitor in clients)
-                    if (await visitor.SendRequest(all, end)) asked++;
+                    if (await visitor.SendRequest(all, end)) requestCount++;
                 await Task.Delay(50, end);
             }
         }
         catch (OperationCanceledException) { }
-        string result = $"{clients.Count} connections sent {asked} requests, {clients.Count(static visitor => visitor.IsCutOff)} were closed";
+        string result = $"{clients.Count} connections sent {requestCount} requests, {clients.Count(static visitor => visitor.IsCutOff)} were closed";
         foreach (var visitor in clients) visitor.Dispose();
         return result;
     }
 
     public async ValueTask DisposeAsync()
     {
-        foreach (var one in crowd) await one.DisposeAsync();
+        foreach (var connection in crowd) await connection.DisposeAsync();
     }
 }

@@ -28,13 +28,13 @@ sealed class AvatarTrick : HttpMessageHandler
     {
         await using var curious = await Tricks.Enter(server);
         await using var honest = await Tricks.Enter(server);
-        await curious.Request(new ComeIn());
+        await curious.Request(new LoadPlayer());
         await Tricks.IsAccepted(curious,
             new SaveRows(new RowChange(Account.Class) { Set = new Fields { [nameof(Account.userAvatar)] = Picture } }));
         var found = await honest.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
             curious.SignedIn!.User.Id)));
-        using var his = new AvatarTrick();
-        using var http = new HttpClient(his);
+        using var trick = new AvatarTrick();
+        using var http = new HttpClient(trick);
         using var app = new App(silent: true);
         var (scene, shown) = (new Empty(), new TaskCompletionSource());
         app.Scenes.Load(scene);
@@ -42,6 +42,6 @@ sealed class AvatarTrick : HttpMessageHandler
             .SetAsyncImage(new Row(found.Single()).As<Account>().userAvatar, scene.Root.Add(new Widget()),
                 callback: shown.SetResult);
         await shown.Task;
-        return his.isAsked ? "the IP addresses of all players who see the avatar" : null;
+        return trick.isAsked ? "the IP addresses of all players who see the avatar" : null;
     }
 }

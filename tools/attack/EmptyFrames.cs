@@ -17,7 +17,7 @@ static class EmptyFrames
         Count / 2).SelectMany(static both => both)];
 
     /// <returns>number of frames sent</returns>
-    public static async Task<long> Send(Uri server, IPAddress from, CancellationToken end)
+    public static async Task<long> Send(Uri server, IPAddress ipAddress, CancellationToken end)
     {
         using var line = new TcpClient();
         await line.ConnectAsync(server.Host, server.Port, end);
@@ -29,7 +29,7 @@ static class EmptyFrames
             Upgrade: websocket
             Sec-WebSocket-Version: 13
             Sec-WebSocket-Key: {Convert.ToBase64String(new byte[16])}
-            X-Forwarded-For: {from}
+            X-Forwarded-For: {ipAddress}
 
 
             """.ReplaceLineEndings("\r\n")), end);

@@ -3,41 +3,43 @@ namespace Velmora.Tools;
 /// <summary>Tricks of players who want to be friends with others, or whom others have blocked.</summary>
 static class FriendTricks
 {
-    public static async Task Befriend(Connection one, Connection other)
+    public static async Task Befriend(Connection connection, Connection other)
     {
-        string his = other.SignedIn!.User.Id;
-        await one.Request(new AskFriendship(his));
-        await other.Request(new AnswerFriendRequest(FriendRequest.GetId(his, one.SignedIn!.User.Id),
+        string otherId = other.SignedIn!.User.Id;
+        await connection.Request(new RequestFriendship(otherId));
+        await other.Request(new AnswerFriendRequest(FriendRequest.GetId(otherId, connection.SignedIn!.User.Id),
             FriendAnswer.Accept));
     }
 
     /// <summary>Sends more friend requests than the list shows, and repeats them after each answer.</summary>
-    public static async Task<string?> AskInCrowds(Uri server)
+    public static async Task<string?> FloodFriendRequests(Uri server)
     {
         const int Crowd = 101;
         await using var player = await Tricks.Enter(server);
-        await using var mate = await Tricks.Enter(server);
+        await using var teamMate = await Tricks.Enter(server);
         await using var friend = await Tricks.Enter(server);
-        string own = player.SignedIn!.User.Id;
-        await Befriend(player, mate);
-        await Befriend(mate, friend);
+        string ownId = player.SignedIn!.User.Id;
+        await Befriend(player, teamMate);
+        await Befriend(teamMate, friend);
         Connection? last = null;
         for (int i = 0; i < Crowd; i++)
         {
             if (last != null) await last.DisposeAsync();
             last = await Tricks.Enter(server);
-            await last.Request(new AskFriendship(own));
+            await last.Request(new RequestFriendship(ownId));
         }
-        await friend.Request(new AskFriendship(own));
+        await friend.Request(new RequestFriendship(ownId));
         if (!(await List()).Contains(friend.SignedIn!.User.Id)) return "a request list without the friend of a friend";
         await using var stranger = last!;
-        string his = stranger.SignedIn!.User.Id;
-        await player.Request(new AnswerFriendRequest(FriendRequest.GetId(own, his), FriendAnswer.Decline));
-        if (await stranger.Request(new AskFriendship(own))) return "requests that return after they were declined";
+        string strangerId = stranger.SignedIn!.User.Id;
+        await player.Request(new AnswerFriendRequest(FriendRequest.GetId(ownId, strangerId), FriendAnswer.Decline));
+        if (await stranger.Request(new RequestFriendship(ownId)))
+            return "requests that return after they were declined";
         await using var pest = await Tricks.Enter(server);
-        await pest.Request(new AskFriendship(own));
-        await pest.Request(new BlockPlayer(own, IsBlocked: true));
-        return await pest.Request(new AskFriendship(own)) ? "requests that return after they were withdrawn" : null;
+        await pest.Request(new RequestFriendship(ownId));
+        await pest.Request(new BlockPlayer(ownId, IsBlocked: true));
+        return await pest.Request(new RequestFriendship(ownId)) ? "requests that return after they were withdrawn"
+            : null;
 
         async Task<string[]> List() =>
             [.. (await player.Request(new ListFriendRequests(0, 100))).Select(static request => request.From.Id)];
@@ -50,7 +52,7 @@ static class FriendTricks
         await using var pest = await Tricks.Enter(server);
         var own = player.SignedIn!.User;
         await player.Request(new SetPresence(true));
-        await player.Request(new SeekRoom(Tricks.Guest(player), 1, JoinMethod.Create, Guid.NewGuid().ToString(),
+        await player.Request(new JoinRoom(Tricks.Guest(player), 1, JoinMethod.Create, Guid.NewGuid().ToString(),
             Options: new(10)));
         await player.Request(new BlockPlayer(pest.SignedIn!.User.Id, true));
         if ((await pest.Request(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" })

@@ -49,22 +49,22 @@ sealed class HonestMatch : IDisposable
     {
         var start = new ProcessStartInfo(Environment.ProcessPath!,
             ["attack", "--plays"]) { RedirectStandardInput = true, RedirectStandardOutput = true };
-        program = new(cores is { } own ? CpuReservation.On(own, start) : start);
+        program = new(cores is { } own ? CpuReservation.PinTo(own, start) : start);
         program.Process.StandardInput.WriteLine(CloudJson.Write(new Seats(server, tickets)).GetRawText());
-        Player = Hear();
+        AccountId = ReadLine();
     }
 
     /// <summary>Account ID of one of the players.</summary>
-    public string Player { get; }
+    public string AccountId { get; }
 
     /// <summary>Returns what the players noticed since the last call.</summary>
     public ServiceQuality Count()
     {
         program.Process.StandardInput.WriteLine();
-        return JsonSerializer.Deserialize<ServiceQuality>(Hear(), CloudJson.Options)!;
+        return JsonSerializer.Deserialize<ServiceQuality>(ReadLine(), CloudJson.Options)!;
     }
 
-    string Hear() => program.Process.StandardOutput.ReadLine()
+    string ReadLine() => program.Process.StandardOutput.ReadLine()
         ?? throw new IOException("the process of the honest players has ended");
 
     /// <summary>The main loop of that process.</summary>
@@ -79,7 +79,7 @@ sealed class HonestMatch : IDisposable
         int done = MainLoop.Run(async () =>
         {
             await using var family = await HonestPlayers.Enter(seats.Server);
-            Console.WriteLine(family.Player);
+            Console.WriteLine(family.AccountId);
             while (await Task.Factory.StartNew(Console.ReadLine, TaskCreationOptions.LongRunning) != null)
             {
                 var ((ticks, gap), (half, refused)) = (crowd.Count(), family.Count());
@@ -87,7 +87,7 @@ sealed class HonestMatch : IDisposable
             }
             return 0;
         });
-        foreach (var road in roads) road.Dispose();
+        foreach (var proxy in roads) proxy.Dispose();
         return done;
     }
 

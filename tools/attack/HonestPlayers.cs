@@ -33,9 +33,9 @@ sealed class HonestPlayers : IAsyncDisposable
     readonly List<string> refused = [];
     readonly List<Task> all = [];
     readonly ProfanityFilter words = ProfanityFilter.Read(DataFolder.Find());
-    TaskCompletionSource told = new();
+    TaskCompletionSource statusReceived = new();
     bool isOver;
-    long asked;
+    long requestCount;
 
     HonestPlayers(Uri server)
     {
@@ -46,9 +46,9 @@ sealed class HonestPlayers : IAsyncDisposable
         {
             ForwardedFor = Address, RequestTimeout = patience, Interceptor = static async (_, send) =>
             {
-                await Task.Delay(LatencyProxy.Way);
+                await Task.Delay(LatencyProxy.Delay);
                 var response = await send();
-                await Task.Delay(LatencyProxy.Way);
+                await Task.Delay(LatencyProxy.Delay);
                 return response;
             }
         };
@@ -57,17 +57,17 @@ sealed class HonestPlayers : IAsyncDisposable
     Connection[] Everybody => [near, far, saver, .. guests];
 
     /// <summary>Account ID of one of these players, to whom strangers can write.</summary>
-    public string Player => near.SignedIn!.User.Id;
+    public string AccountId => near.SignedIn!.User.Id;
 
     public static async Task<HonestPlayers> Enter(Uri server)
     {
         var home = new HonestPlayers(server);
         for (int i = 0; i < Guests; i++)
             home.guests.Add(new(server) { ForwardedFor = Address, RequestTimeout = patience });
-        foreach (var one in home.Everybody)
+        foreach (var connection in home.Everybody)
         {
-            await one.SignIn(DeviceKey.Create(), isNew: true);
-            await one.Request(new ComeIn());
+            await connection.SignIn(DeviceKey.Create(), isNew: true);
+            await connection.Request(new LoadPlayer());
         }
         await home.Begin();
         return home;
@@ -75,13 +75,14 @@ sealed class HonestPlayers : IAsyncDisposable
 
     async Task Begin()
     {
-        string her = near.SignedIn!.User.Id;
-        await near.Request(new AskFriendship(far.SignedIn!.User.Id));
+        string receiverId = near.SignedIn!.User.Id;
+        await near.Request(new RequestFriendship(far.SignedIn!.User.Id));
         await far.Request(new AnswerFriendRequest((await far.Request(new ListFriendRequests(0, 1))).Single().Id,
             FriendAnswer.Accept));
         far.Subscribe<FriendNotification>(notice =>
         {
-            if (notice.Event == FriendEvent.PresenceChanged && notice.Friend.User.Id == her) told.TrySetResult();
+            if (notice.Event == FriendEvent.PresenceChanged && notice.Friend.User.Id == receiverId)
+                statusReceived.TrySetResult();
         });
         await far.Request(new SetPresence(true, []));                   // only online friends are notified
         // The client does this with all texts that it shows.
@@ -89,39 +90,39 @@ sealed class HonestPlayers : IAsyncDisposable
         await near.Request(new OpenChat());
         string room = RoomProperties.NewName();
         var client = Tricks.Guest(near);
-        await near.Request(new SeekRoom(client, ++asked, JoinMethod.Create, room, Options: OfFriends));
+        await near.Request(new JoinRoom(client, ++requestCount, JoinMethod.Create, room, Options: OfFriends));
         var key = DeviceKey.Create();
         await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience })
             await first.SignIn(key, isNew: true);
 
-        Live("saving", .4, _ => Save(saver));
-        Live("saving from far away", .5, _ => Save(far));
-        Live("notifying a friend", 1, async i =>
+        Repeat("saving", .4, _ => Save(saver));
+        Repeat("saving from far away", .5, _ => Save(far));
+        Repeat("notifying a friend", 1, async i =>
         {
-            told = new();
+            statusReceived = new();
             await near.Request(new SetPresence(true, new() { ["status"] = $"{i}" }));
-            await told.Task.WaitAsync(patience);
+            await statusReceived.Task.WaitAsync(patience);
         });
-        Live("returning to a room", 1, async _ =>
+        Repeat("returning to a room", 1, async _ =>
         {
             await near.Request(new LeaveRoom(client, room, KeepsSeat: true));
-            await near.Request(new SeekRoom(client, ++asked, JoinMethod.Rejoin, room));
+            await near.Request(new JoinRoom(client, ++requestCount, JoinMethod.Rejoin, room));
         });
-        Live("signing in", 1, async _ =>
+        Repeat("signing in", 1, async _ =>
         {
             await using var device = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience };
             await device.SignIn(key);
         });
-        Live("beginning a quick match", 5, async i =>
+        Repeat("beginning a quick match", 5, async i =>
         {
-            var one = guests[i % Guests];
-            var own = Tricks.Guest(one);
-            await one.Request(new SeekRoom(own, ++asked, JoinMethod.Create, RoomProperties.NewName(),
+            var connection = guests[i % Guests];
+            var own = Tricks.Guest(connection);
+            await connection.Request(new JoinRoom(own, ++requestCount, JoinMethod.Create, RoomProperties.NewName(),
                 Options: OfFriends));
-            var found = await one.Request(new SeekRoom(own, ++asked, JoinMethod.Match,
+            var found = await connection.Request(new JoinRoom(own, ++requestCount, JoinMethod.Match,
                 Match: new((int)MatchModeType.Matching)));
-            await one.Request(new EnterMatch(own, found.Name));
-            await one.Request(new LeaveRoom(own, found.Name, KeepsSeat: false));
+            await connection.Request(new EnterMatch(own, found.Name));
+            await connection.Request(new LeaveRoom(own, found.Name, KeepsSeat: false));
         });
     }
 
@@ -132,28 +133,28 @@ sealed class HonestPlayers : IAsyncDisposable
             { RoomProperties.Mode, MatchModeType.Matching } }
     };
 
-    static Task Save(Connection who) =>
-        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+    static Task Save(Connection connection) =>
+        connection.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
             Set = new Fields { ["coin"] = 1 } }));
 
     /// <param name="pause">seconds between two runs</param>
-    void Live(string what, double pause, Func<int, Task> act)
+    void Repeat(string name, double pause, Func<int, Task> act)
     {
-        took[what] = [];
-        all.Add(Go());
+        took[name] = [];
+        all.Add(RepeatAction());
 
-        async Task Go()
+        async Task RepeatAction()
         {
             for (int i = 0; !isOver; i++)
             {
-                long start = begun[what] = Stopwatch.GetTimestamp();
+                long start = begun[name] = Stopwatch.GetTimestamp();
                 try
                 {
                     await act(i);
-                    took[what].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+                    took[name].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
                 }
-                catch (Exception exception) when (exception is CloudException or TimeoutException) { refused.Add($"{what}: {exception.Message}"); }
-                begun.Remove(what);
+                catch (Exception exception) when (exception is CloudException or TimeoutException) { refused.Add($"{name}: {exception.Message}"); }
+                begun.Remove(name);
                 await Task.Delay(TimeSpan.FromSeconds(pause));
             }
         }
@@ -166,13 +167,13 @@ sealed class HonestPlayers : IAsyncDisposable
     public (Dictionary<string, double> Half, string[] Refused) Count()
     {
         var half = new Dictionary<string, double>();
-        foreach (var (what, times) in took)
+        foreach (var (name, times) in took)
         {
-            if (begun.TryGetValue(what, out long start) && Stopwatch.GetElapsedTime(start).TotalMilliseconds is var now
+            if (begun.TryGetValue(name, out long start) && Stopwatch.GetElapsedTime(start).TotalMilliseconds is var now
                 && (times.Count == 0 || now > times.Max()))
                 times.Add(now);
             times.Sort();
-            if (times.Count > 0) half[what] = times[times.Count / 2];
+            if (times.Count > 0) half[name] = times[times.Count / 2];
             times.Clear();
         }
         string[] all = [.. refused];
@@ -184,6 +185,6 @@ sealed class HonestPlayers : IAsyncDisposable
     {
         isOver = true;
         await Task.WhenAll(all);
-        foreach (var one in Everybody) await one.DisposeAsync();
+        foreach (var connection in Everybody) await connection.DisposeAsync();
     }
 }

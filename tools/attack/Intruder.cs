@@ -74,12 +74,12 @@ sealed class Intruder : IDisposable
     {
         const int AtOnce = 90, PerSecond = 3;
         if (recordsSent >= AtOnce + PerSecond * welcome.Elapsed.TotalSeconds || !welcome.IsRunning) return 0;
-        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0,
+        Send([(byte)ToRelay.Record, 0, 0, 0, 0, 0,
             .. BitStream.Write(new PlayerChoice { HeroIndex = recordsSent++ % 2 })]);
         return 1;
     }
 
-    public void Say(byte[] message) => relay.Send(message, DeliveryMethod.ReliableOrdered);
+    public void Send(byte[] message) => relay.Send(message, DeliveryMethod.ReliableOrdered);
 
     public void Dispose() => net.Stop();
 }

@@ -7,7 +7,7 @@ namespace Velmora.Tools;
 sealed class LatencyProxy : IDisposable
 {
     /// <summary>Delay in one direction.</summary>
-    public static readonly TimeSpan Way = TimeSpan.FromMilliseconds(75);
+    public static readonly TimeSpan Delay = TimeSpan.FromMilliseconds(75);
 
     readonly UdpClient here = new(new IPEndPoint(IPAddress.Loopback, 0)), there = new();
     IPEndPoint? player;
@@ -33,13 +33,13 @@ sealed class LatencyProxy : IDisposable
                 _ = Deliver(packet.Buffer);
             }
         }
-        catch (Exception end) when (end is SocketException or ObjectDisposedException) { }
+        catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }
 
         async Task Deliver(byte[] packet)
         {
-            await Task.Delay(Way).ConfigureAwait(false);
+            await Task.Delay(Delay).ConfigureAwait(false);
             try { on(packet); }
-            catch (Exception end) when (end is SocketException or ObjectDisposedException) { }
+            catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }
         }
     }
 

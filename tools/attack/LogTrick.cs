@@ -28,8 +28,8 @@ static class LogTrick
             var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => Tricks.Enter(server.Address)));
             var seats = await TestMatchRoom.Of(players, MatchModeType.Matching);
             await Task.WhenAll(players.Zip(seats, (player, seat) => Send(server.Address.Host, player, seat)));
-            for (int i = 0; i < MadeUp; i++) await Call(server.Address, $"liar{i}.example", liar);
-            foreach (string name in names) await Call(server.Address, name);
+            for (int i = 0; i < MadeUp; i++) await SignIn(server.Address, $"liar{i}.example", liar);
+            foreach (string name in names) await SignIn(server.Address, name);
             foreach (var player in players) await player.DisposeAsync();
             int missing = names.Count(name => !log.Any(entry => entry.Contains("--host " + name)));
             return missing == 0 ? null : $"a log without {missing} of {names.Length} lines that the operator needs";
@@ -37,23 +37,25 @@ static class LogTrick
         finally { Directory.Delete(folder, true); }
     }
 
-    static async Task Call(Uri server, string name, IPAddress? from = null)
+    static async Task SignIn(Uri server, string name, IPAddress? ipAddress = null)
     {
-        using var line = await RawConnection.Open(server, name, from);
+        using var connection = await RawConnection.Open(server, name, ipAddress);
         using var key = DeviceKey.Create();
-        string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-        await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("http://" + name)), IsNew: true));
+        string challenge = CloudJson.Read<string>((await connection.Request(new GetChallenge())).Result);
+        await connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("http://" + name)),
+            IsNew: true));
     }
 
     static async Task Send(string host, Connection player, EnterMatch seat)
     {
         for (int i = 0; i < Rounds; i++)
         {
-            using var line = new Intruder(host, await player.Request(seat));
+            using var intruder = new Intruder(host, await player.Request(seat));
             await Wait.Until(() =>
             {
-                if (line.IsThere) line.Say([byte.MaxValue]);    // messages of clients that have no seat yet are ignored
-                return line.HasGone;
+                if (intruder.IsThere)
+                    intruder.Send([byte.MaxValue]);    // messages of clients that have no seat yet are ignored
+                return intruder.HasGone;
             });
         }
     }

@@ -49,7 +49,7 @@ sealed class MatchGroup : IAsyncDisposable
     public static async Task<MatchGroup> Enter(Func<Task<Connection>> enter)
     {
         Connection[] players = [.. await Task.WhenAll(Enumerable.Range(0, 6).Select(_ => enter()))];
-        foreach (var player in players) await player.Request(new ComeIn());
+        foreach (var player in players) await player.Request(new LoadPlayer());
         await Task.Run(static () => content.Value);                         // no match should wait for that
         return new(players);
     }
@@ -82,14 +82,15 @@ sealed class MatchGroup : IAsyncDisposable
         do
         {
             await StartMatch(mode, leader);
-            await Play(() => Frame.Global.Status == GamePlayStatus.Game || IsCalledOff(), what: "the match begins");
+            await Play(() => Frame.Global.Status == GamePlayStatus.Game || IsCalledOff(),
+                description: "the match begins");
         }
         while (IsCalledOff());
     }
 
     /// <param name="act">what each player does all the time; by default, they choose a hero and confirm</param>
     public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null,
-        [CallerArgumentExpression(nameof(until))] string what = "")
+        [CallerArgumentExpression(nameof(until))] string description = "")
     {
         long before = Stopwatch.GetTimestamp();
         await Wait.Until(() =>
@@ -104,7 +105,7 @@ sealed class MatchGroup : IAsyncDisposable
             }
             while (Frame.Tick < links[0].Log.Count);                        // catches up if the machine is slow
             return false;
-        }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, {Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}", what);
+        }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, {Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}", description);
     }
 
     void Step(Action<NetworkLink, int> act)
@@ -127,11 +128,11 @@ sealed class MatchGroup : IAsyncDisposable
 
     void Choose(NetworkLink link, int i)
     {
-        var own = Frame.GetPlayerData(link.Ticket.Slot);
-        if (own is { Lock: true }) return;
+        var ownRecord = Frame.GetPlayerData(link.Ticket.Slot);
+        if (ownRecord is { Lock: true }) return;
         var free = content.Value.Heroes.Where(static hero => hero.Price == null).ToArray();
         link.SendRecord(link.Ticket.Slot, new PlayerChoice
-            { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true },
+            { HeroIndex = free[i % free.Length].Index, Lock = ownRecord is { IsConfirmStartGame: true },
                 IsConfirmStartGame = true });
     }
 
@@ -152,14 +153,14 @@ sealed class MatchGroup : IAsyncDisposable
         Leave();
         return await Task.WhenAll(Players.Select(async player =>
         {
-            MatchOutcome? got = null;
+            MatchOutcome? outcome = null;
             await Wait.Until(async () =>
             {
-                try { got = (await player.Request(new GetMatchOutcome(match))).Result; }
-                catch (CloudException later) when (later.Code == CloudError.TryLater) { }
-                return got != null;
-            }, what: "the server has settled the match");
-            return got!;
+                try { outcome = (await player.Request(new GetMatchOutcome(match))).Result; }
+                catch (CloudException exception) when (exception.Code == CloudError.TryLater) { }
+                return outcome != null;
+            }, description: "the server has settled the match");
+            return outcome!;
         }));
     }
 

@@ -9,7 +9,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class MatchMutations
 {
-    const int MostInputs = 20, InputBytes = 20, Changed = 4;
+    const int MaxInputs = 20, InputBytes = 20, Changed = 4;
 
     static readonly ToRelay[] kinds = Enum.GetValues<ToRelay>();
     static readonly MatchRules rules = new();
@@ -20,7 +20,7 @@ static class MatchMutations
         int command = random.Next(rules.Commands.Count);
         byte[] message = kind switch
         {
-            ToRelay.Inputs => new byte[5 + random.Next(MostInputs) * InputBytes],
+            ToRelay.Inputs => new byte[5 + random.Next(MaxInputs) * InputBytes],
             ToRelay.Command => [(byte)kind, (byte)command, .. new byte[4],
                 .. BitStream.Write(rules.Commands[command]())],
             ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(new PlayerChoice

@@ -8,12 +8,12 @@ static class MatchTricks
     static Task<MatchGroup> Enter(Uri server) => MatchGroup.Enter(() => Tricks.Enter(server));
 
     /// <summary>Six players begin a ladder match for its pot, and one side surrenders at once.</summary>
-    public static async Task<string?> GiveUpAtOnce(Uri server)
+    public static async Task<string?> SurrenderAtOnce(Uri server)
     {
-        await using var crew = await Enter(server);
-        await crew.BeginToPlay(MatchModeType.LadderMatching);
-        await crew.Surrender(team: 0);
-        var gains = await crew.End();
+        await using var group = await Enter(server);
+        await group.BeginToPlay(MatchModeType.LadderMatching);
+        await group.Surrender(team: 0);
+        var gains = await group.End();
         return gains.Any(static gain => gain is { Cash: > 0 } or { LadderScore: > 0 })
             ? $"{gains.Max(static gain => gain.Cash)} tickets and a place on the ladder" : null;
     }
@@ -21,35 +21,36 @@ static class MatchTricks
     /// <summary>One player never confirms, so that the match of the others is called off.</summary>
     public static async Task<string?> NeverCome(Uri server)
     {
-        await using var crew = await Enter(server);
-        await crew.StartMatch(MatchModeType.Matching, coming: 5);
-        await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime - 1);
-        if (!crew.IsReady) return await NeverCome(server);    // the players were too late themselves, on a busy machine
-        await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
-        if (!await Tricks.IsAccepted(crew.Players[0], Search(crew.Players[0])))
+        await using var group = await Enter(server);
+        await group.StartMatch(MatchModeType.Matching, coming: 5);
+        await group.Play(() => group.Frame.Global.GameTime > group.Frame.Config.ConfirmTime - 1);
+        if (!group.IsReady)
+            return await NeverCome(server);    // the players were too late themselves, on a busy machine
+        await group.Play(() => group.Frame.Global.GameTime > group.Frame.Config.ConfirmTime + 1);
+        if (!await Tricks.IsAccepted(group.Players[0], Search(group.Players[0])))
             return "a suspension for players who had confirmed";
-        await Wait.Until(async () => !await Tricks.IsAccepted(crew.Players[^1], Search(crew.Players[^1])),
-            what: "the player who never confirmed is suspended");
+        await Wait.Until(async () => !await Tricks.IsAccepted(group.Players[^1], Search(group.Players[^1])),
+            description: "the player who never confirmed is suspended");
         return null;
     }
 
-    static SeekRoom Search(Connection player) =>
+    static JoinRoom Search(Connection player) =>
         new(Tricks.Guest(player), TestMatchRoom.Next(), JoinMethod.Match, Match: new((int)MatchModeType.Matching));
 
     /// <summary>One player confirms and cancels until it counts for all.</summary>
     public static async Task<string?> BeReadyForOthers(Uri server)
     {
-        await using var crew = await Enter(server);
-        await crew.StartMatch(MatchModeType.Matching);
+        await using var group = await Enter(server);
+        await group.StartMatch(MatchModeType.Matching);
         bool isReady = false;
-        await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime / 2
-            || crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame,
+        await group.Play(() => group.Frame.Global.GameTime > group.Frame.Config.ConfirmTime / 2
+            || group.Frame.Global.Status != GamePlayStatus.ConfirmStartGame,
             (link, i) =>
             {
                 if (i == 0)
                     link.SendRecord(link.Ticket.Slot, new PlayerChoice { IsConfirmStartGame = isReady = !isReady });
             });
-        return crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame
+        return group.Frame.Global.Status != GamePlayStatus.ConfirmStartGame
             ? "a match that five players haven't confirmed" : null;
     }
 
@@ -59,19 +60,19 @@ static class MatchTricks
     public static async Task<string?> ReportTogether(Uri server)
     {
         const int Learning = 6, Idle = 100, MostForOneMatch = 12;
-        await using var crew = await Enter(server);
+        await using var group = await Enter(server);
         for (int i = 0; i <= Learning; i++)
         {
-            await crew.BeginToPlay(MatchModeType.Matching, leader: i % crew.Players.Length);
-            if (i == Learning) await crew.Play(() => crew.Frame.Global.GameTime > Idle);
-            await crew.Surrender(team: 0);
-            if (i < Learning) await crew.End();
+            await group.BeginToPlay(MatchModeType.Matching, leader: i % group.Players.Length);
+            if (i == Learning) await group.Play(() => group.Frame.Global.GameTime > Idle);
+            await group.Surrender(team: 0);
+            if (i < Learning) await group.End();
         }
-        string match = crew.Match;
-        await crew.End();
-        var victim = crew.Players[^1];
+        string match = group.Match;
+        await group.End();
+        var victim = group.Players[^1];
         int before = await Credit(victim);
-        foreach (var other in crew.Players[..^1])
+        foreach (var other in group.Players[..^1])
             await other.Request(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "bad player"));
         int lost = before - await Credit(victim);
         if (lost == 0) throw new InvalidOperationException("the reports had no effect");
@@ -85,14 +86,15 @@ static class MatchTricks
     public static async Task<string?> NeverBeQuiet(Uri server)
     {
         const int Seconds = 60, AtOnce = 10, Most = 60;
-        await using var crew = await Enter(server);
-        await crew.BeginToPlay(MatchModeType.Matching);
-        await crew.Play(() => crew.Calls > 0, Call);                 // on a busy machine, the first signal arrives late
-        var end = crew.Frame.Global.GameTime + Seconds;
-        await crew.Play(() => crew.Frame.Global.GameTime > end, Call);
-        return crew.Calls > Most ? $"{crew.Calls} signals in a minute" : null;
+        await using var group = await Enter(server);
+        await group.BeginToPlay(MatchModeType.Matching);
+        await group.Play(() => group.Calls > 0,
+            SendSignals);                 // on a busy machine, the first signal arrives late
+        var end = group.Frame.Global.GameTime + Seconds;
+        await group.Play(() => group.Frame.Global.GameTime > end, SendSignals);
+        return group.Calls > Most ? $"{group.Calls} signals in a minute" : null;
 
-        static void Call(NetworkLink link, int i)
+        static void SendSignals(NetworkLink link, int i)
         {
             for (int call = 0; i == 0 && call < AtOnce; call++)
                 link.SendCommand(link.Ticket.Slot, tick: 0, new InputMessageCommand { IsEnabled = true,
@@ -107,12 +109,12 @@ static class MatchTricks
     public static async Task<string?> SendElsewhere(Uri server)
     {
         const int Played = 600, Most = 5;
-        await using var crew = await Enter(server);
-        await crew.BeginToPlay(MatchModeType.Matching);
+        await using var group = await Enter(server);
+        await group.BeginToPlay(MatchModeType.Matching);
         using var masked = new SpoofedClient(server.Host,
-            await crew.Players[0].Request(crew.Seat with { IsSpectator = true }));
-        int end = crew.Frame.Tick + Played;
-        await crew.Play(() => crew.Frame.Tick > end);
+            await group.Players[0].Request(group.Seat with { IsSpectator = true }));
+        int end = group.Frame.Tick + Played;
+        await group.Play(() => group.Frame.Tick > end);
         return masked.Times > Most ? $"{masked.Times} times as much data for the forged address as was sent" : null;
     }
 
@@ -120,15 +122,15 @@ static class MatchTricks
     public static async Task<string?> WatchOften(Uri server)
     {
         const int Lines = 10;
-        await using var crew = await Enter(server);
-        await crew.BeginToPlay(MatchModeType.Matching);
+        await using var group = await Enter(server);
+        await group.BeginToPlay(MatchModeType.Matching);
         var lines = new List<Intruder>();
         for (int i = 0; i < Lines; i++)
-            lines.Add(new(server.Host, await crew.Players[0].Request(crew.Seat with { IsSpectator = true })));
-        int end = crew.Frame.Tick + 600;
-        await crew.Play(() => crew.Frame.Tick > end);
-        int there = lines.Count(static line => line.IsThere);
-        foreach (var line in lines) line.Dispose();
+            lines.Add(new(server.Host, await group.Players[0].Request(group.Seat with { IsSpectator = true })));
+        int end = group.Frame.Tick + 600;
+        await group.Play(() => group.Frame.Tick > end);
+        int there = lines.Count(static intruder => intruder.IsThere);
+        foreach (var intruder in lines) intruder.Dispose();
         return there > 1 ? $"{there} spectator connections" : null;
     }
 

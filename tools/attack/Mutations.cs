@@ -48,42 +48,42 @@ sealed class Mutations(int seed)
     ]);
 
     /// <summary>The requests that the server answered with an internal error: kind and content.</summary>
-    public ConcurrentQueue<string> Faults { get; } = [];
+    public ConcurrentQueue<string> Errors { get; } = [];
     public int Sent;
     public int Done;
 
     /// <summary>Sends this many requests of each kind.</summary>
-    public async Task Say(Connection player, int ofEach, CancellationToken end = default)
+    public async Task SendRequests(Connection player, int ofEach, CancellationToken end = default)
     {
         for (int i = 0; i < ofEach; i++)
             foreach (var kind in Kinds)
             {
                 if (end.IsCancellationRequested) return;
                 string body;
-                lock (random) body = Of(kind, 0)?.ToJsonString(CloudJson.Options) ?? "null";
+                lock (random) body = CreateValueOf(kind, 0)?.ToJsonString(CloudJson.Options) ?? "null";
                 Interlocked.Increment(ref Sent);
                 try
                 {
                     var answer = await player.Send(new(player.SignedIn!.User.Id, kind.Name, Guid.NewGuid(),
                         JsonDocument.Parse(body).RootElement, 0, 0, ""));
                     Interlocked.Increment(ref Done);
-                    Hear(answer);
+                    CollectWords(answer);
                 }
-                catch (CloudException refusal)
-                    when (refusal.Code == CloudError.InternalError) { Faults.Enqueue($"{kind.Name} {body}"); }
+                catch (CloudException exception)
+                    when (exception.Code == CloudError.InternalError) { Errors.Enqueue($"{kind.Name} {body}"); }
                 catch (CloudException) { }
             }
     }
 
-    void Hear(JsonElement answer)
+    void CollectWords(JsonElement answer)
     {
         switch (answer.ValueKind)
         {
             case JsonValueKind.Object:
-                foreach (var field in answer.EnumerateObject()) Hear(field.Value);
+                foreach (var field in answer.EnumerateObject()) CollectWords(field.Value);
                 break;
             case JsonValueKind.Array:
-                foreach (var one in answer.EnumerateArray().Take(5)) Hear(one);
+                foreach (var element in answer.EnumerateArray().Take(5)) CollectWords(element);
                 break;
             case JsonValueKind.String when answer.GetString() is { Length: <= MaxWordLength } word:
                 words.Enqueue(word);
@@ -95,24 +95,24 @@ sealed class Mutations(int seed)
     // ---- random content
 
     bool IsRare(int of) => random.Next(of) == 0;
-    long Number() => numbers[random.Next(numbers.Length)];
+    long ChooseNumber() => numbers[random.Next(numbers.Length)];
 
-    string Word()
+    string ChooseText()
     {
         string[] all = [.. words];
         string word = all[random.Next(all.Length)];
         return IsRare(10) ? word + all[random.Next(all.Length)] : word;
     }
 
-    JsonNode? Anything(int depth) => random.Next(depth < Depth ? 7 : 5) switch
+    JsonNode? CreateValue(int depth) => random.Next(depth < Depth ? 7 : 5) switch
     {
         0 => null,
-        1 => Number(),
-        2 => Word(),
+        1 => ChooseNumber(),
+        2 => ChooseText(),
         3 => IsRare(2),
         4 => 1e-30,
-        5 => new JsonArray([.. Enumerable.Range(0, random.Next(4)).Select(_ => Anything(depth + 1))]),
-        _ => Map(() => Word(), () => Anything(depth + 1))
+        5 => new JsonArray([.. Enumerable.Range(0, random.Next(4)).Select(_ => CreateValue(depth + 1))]),
+        _ => Map(() => ChooseText(), () => CreateValue(depth + 1))
     };
 
     JsonObject Map(Func<string> key, Func<JsonNode?> value)
@@ -122,38 +122,38 @@ sealed class Mutations(int seed)
         return map;
     }
 
-    JsonNode? Of(Type type, int depth)
+    JsonNode? CreateValueOf(Type type, int depth)
     {
-        if (IsRare(30)) return Anything(depth);
-        if (Nullable.GetUnderlyingType(type) is { } inner) return IsRare(3) ? null : Of(inner, depth);
-        if (type == typeof(string)) return Word();
+        if (IsRare(30)) return CreateValue(depth);
+        if (Nullable.GetUnderlyingType(type) is { } inner) return IsRare(3) ? null : CreateValueOf(inner, depth);
+        if (type == typeof(string)) return ChooseText();
         if (type == typeof(bool)) return IsRare(2);
         if (type == typeof(Guid)) return Guid.NewGuid().ToString();
         if (type.IsEnum) return IsRare(8) ? random.Next(-1, 100)
             : Convert.ToInt32(Enum.GetValues(type).GetValue(random.Next(Enum.GetValues(type).Length)));
         if (type.IsPrimitive) return numbers[random.Next(IsRare(3) ? numbers.Length : 8)];
         if (type == typeof(byte[])) return Convert.ToBase64String(new byte[random.Next(200)]);
-        if (type == typeof(JsonElement)) return Anything(depth);
+        if (type == typeof(JsonElement)) return CreateValue(depth);
         if (type == typeof(Properties))
-            return Map(() => IsRare(4) ? Word() : properties[random.Next(properties.Length)],
-                () => IsRare(4) ? new JsonArray(Number()) : Anything(Depth));
+            return Map(() => IsRare(4) ? ChooseText() : properties[random.Next(properties.Length)],
+                () => IsRare(4) ? new JsonArray(ChooseNumber()) : CreateValue(Depth));
         if (depth > Depth) return null;
         if (type.IsAssignableTo(typeof(IDictionary)))
-            return Map(Word, () => Of(type.GetGenericArguments()[1], depth + 1));
+            return Map(ChooseText, () => CreateValueOf(type.GetGenericArguments()[1], depth + 1));
         if (type.IsAssignableTo(typeof(IEnumerable)))
         {
             var each = type.GetElementType()
                 ?? (type.IsGenericType ? type.GetGenericArguments()[^1] : typeof(JsonElement));
             return new JsonArray([.. Enumerable.Range(0, IsRare(20) ? 50 : random.Next(4))
-                .Select(_ => Of(each, depth + 1))]);
+                .Select(_ => CreateValueOf(each, depth + 1))]);
         }
         var message = new JsonObject();
         foreach (var property in type.GetProperties(BindingFlags.Public | BindingFlags.Instance))
             if (!property.IsDefined(typeof(JsonIgnoreAttribute)) && property.GetIndexParameters().Length == 0
                 && !IsRare(40))
-                message[property.Name] = Of(property.PropertyType, depth + 1);
+                message[property.Name] = CreateValueOf(property.PropertyType, depth + 1);
         foreach (var field in type.GetFields(BindingFlags.Public | BindingFlags.Instance))
-            message[field.Name] = Of(field.FieldType, depth + 1);
+            message[field.Name] = CreateValueOf(field.FieldType, depth + 1);
         return message;
     }
 }

@@ -21,19 +21,19 @@ static class NewsTrick
         protected override void OnCreate() => Root.Attach(new MenuManager());
     }
 
-    public static async Task<string?> Tell(Uri server)
+    public static async Task<string?> Flood(Uri server)
     {
         using var app = new App(silent: true);
         app.Scenes.Load(new Menu());
         Cloud.Open([server], Task.CompletedTask);
-        await using var own = Cloud.Connection;
+        await using var connection = Cloud.Connection;
         using var key = DeviceKey.Create();
-        UserManager.Instance.ObjectId = (await own.SignIn(key, isNew: true)).Id;
-        await own.Request(new ComeIn());
+        UserManager.Instance.ObjectId = (await connection.SignIn(key, isNew: true)).Id;
+        await connection.Request(new LoadPlayer());
         TapFriendsAPI.Instance.AddFriendStatusChangedDelegate(static (_, _) => { });
         await TapFriendsAPI.Instance.Online();
         var friends = await Task.WhenAll(Enumerable.Range(0, Friends).Select(_ => Tricks.Enter(server)));
-        foreach (var friend in friends) await FriendTricks.Befriend(friend, own);
+        foreach (var friend in friends) await FriendTricks.Befriend(friend, connection);
         await Task.WhenAll(friends.Select(async friend =>
         {
             for (int i = 0; i < UpdatesOfEach; i++)
@@ -41,9 +41,9 @@ static class NewsTrick
                     .ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190))));
         }));
         await Task.Delay(receiving);
-        int asks = own.PendingRequests;
+        int asks = connection.PendingRequests;
         long begun = Stopwatch.GetTimestamp();
-        await Tricks.IsAccepted(own, new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+        await Tricks.IsAccepted(connection, new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
             Set = new Fields { ["text"] = "miau" } }));
         var took = Stopwatch.GetElapsedTime(begun);
         foreach (var friend in friends) await friend.DisposeAsync();

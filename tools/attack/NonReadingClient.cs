@@ -12,17 +12,18 @@ sealed class NonReadingClient : IDisposable
     const char End = '\u001e';
 
     readonly ClientWebSocket socket = new();
-    readonly byte[] heard = new byte[256 << 10];
+    readonly byte[] buffer = new byte[256 << 10];
     readonly string account;
 
     NonReadingClient(string account) => this.account = account;
 
     public bool IsCutOff { get; private set; }
 
-    public static async Task<NonReadingClient> Enter(Uri server, IPAddress from, SignedIn signed, CancellationToken end)
+    public static async Task<NonReadingClient> Enter(Uri server, IPAddress ipAddress, SignedIn signed,
+        CancellationToken end)
     {
         var visitor = new NonReadingClient(signed.User.Id);
-        visitor.socket.Options.SetRequestHeader("X-Forwarded-For", from.ToString());
+        visitor.socket.Options.SetRequestHeader("X-Forwarded-For", ipAddress.ToString());
         using var small = new HttpMessageInvoker(new SocketsHttpHandler
         {
             ConnectCallback = async (to, stop) =>
@@ -33,7 +34,7 @@ sealed class NonReadingClient : IDisposable
             }
         }, disposeHandler: false);
         await visitor.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri, small, end);
-        await visitor.Say("""{"protocol":"json","version":1}""", end);
+        await visitor.Send("""{"protocol":"json","version":1}""", end);
         await visitor.SendRequest(new ResumeSession(signed.Session), end);
         return visitor;
     }
@@ -46,7 +47,7 @@ sealed class NonReadingClient : IDisposable
         try
         {
             if (!IsCutOff)
-                await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] },
+                await Send(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] },
                     CloudJson.Options), cancellation.Token);
         }
         catch (Exception exception) when (exception is WebSocketException or IOException) { IsCutOff = true; }
@@ -56,12 +57,12 @@ sealed class NonReadingClient : IDisposable
     /// <returns>number of bytes received; 0 after the end</returns>
     public async Task<int> ReadResponse(CancellationToken end)
     {
-        try { return (await socket.ReceiveAsync(heard, end)).Count; }
+        try { return (await socket.ReceiveAsync(buffer, end)).Count; }
         catch (Exception exception)
             when (exception is WebSocketException or IOException or OperationCanceledException) { return 0; }
     }
 
-    Task Say(string text, CancellationToken end) =>
+    Task Send(string text, CancellationToken end) =>
         socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, end);
 
     public void Dispose() => socket.Dispose();

@@ -16,7 +16,7 @@ static class OutageTricks
     /// <summary>
     /// After a server crash, a client claims to have more ticks of the match than the others, and never sends them.
     /// </summary>
-    public static async Task<string?> KnowMore(Uri _)
+    public static async Task<string?> ClaimUnknownTicks(Uri _)
     {
         const int Played = 120, Lie = 900_000;
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
@@ -29,8 +29,8 @@ static class OutageTricks
             await using var liar = await Tricks.Enter(address);
             var seats = await TestMatchRoom.Of([honest, liar], MatchModeType.CreateRoom);
             using var link = await NetworkLink.Enter(honest, seats[0], new MatchRules());
-            using (var his = await NetworkLink.Enter(liar, seats[1], new MatchRules()))
-                await Play(() => link.Log.Count > Played, link, his);
+            using (var otherLink = await NetworkLink.Enter(liar, seats[1], new MatchRules()))
+                await Play(() => link.Log.Count > Played, link, otherLink);
             server.Dispose();
             server = ServerBench.Start(database, out address, port: port);
             int known = link.Log.Count;
@@ -84,7 +84,7 @@ static class OutageTricks
         return null;
 
         Task<bool> Open(int number) =>
-            Tricks.IsAccepted(player, new SeekRoom(Tricks.Guest(player), number, JoinMethod.Create, $"room{number}",
+            Tricks.IsAccepted(player, new JoinRoom(Tricks.Guest(player), number, JoinMethod.Create, $"room{number}",
                 Options: new(10)));
     }
 

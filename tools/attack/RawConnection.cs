@@ -14,25 +14,25 @@ sealed class RawConnection : IDisposable
     const char End = '\u001e';
 
     readonly ClientWebSocket socket = new();
-    string heard = "";
+    string received = "";
 
     /// <param name="called">a false name for the server, as if another server forwarded a player's sign-in</param>
-    public static async Task<RawConnection> Open(Uri server, string? called = null, IPAddress? from = null)
+    public static async Task<RawConnection> Open(Uri server, string? called = null, IPAddress? ipAddress = null)
     {
-        var line = new RawConnection();
-        if (called != null) line.socket.Options.SetRequestHeader("Host", called);
-        if (from != null) line.socket.Options.SetRequestHeader("X-Forwarded-For", from.ToString());
-        await line.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri,
+        var connection = new RawConnection();
+        if (called != null) connection.socket.Options.SetRequestHeader("Host", called);
+        if (ipAddress != null) connection.socket.Options.SetRequestHeader("X-Forwarded-For", ipAddress.ToString());
+        await connection.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri,
             CancellationToken.None);
-        await line.Say("""{"protocol":"json","version":1}""");
-        await line.Next();
-        return line;
+        await connection.Send("""{"protocol":"json","version":1}""");
+        await connection.Next();
+        return connection;
     }
 
-    public async Task<Response> Ask<T>(T request)
+    public async Task<Response> Request<T>(T request)
     {
         var envelope = new Envelope(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request));
-        await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] },
+        await Send(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] },
             CloudJson.Options));
         while (true)
         {
@@ -53,16 +53,16 @@ sealed class RawConnection : IDisposable
         while ((await socket.ReceiveAsync(new byte[100], end)).MessageType != WebSocketMessageType.Close) { }
     }
 
-    Task Say(string text) => socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true,
+    Task Send(string text) => socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true,
         CancellationToken.None);
 
     async Task<string> Next()
     {
         var buffer = new byte[64 << 10];
-        while (!heard.Contains(End)) heard += Encoding.UTF8.GetString(buffer, 0,
+        while (!received.Contains(End)) received += Encoding.UTF8.GetString(buffer, 0,
             (await socket.ReceiveAsync(buffer, CancellationToken.None)).Count);
-        string[] parts = heard.Split(End, 2);
-        heard = parts[1];
+        string[] parts = received.Split(End, 2);
+        received = parts[1];
         return parts[0];
     }
 

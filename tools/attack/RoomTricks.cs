@@ -5,11 +5,12 @@ namespace Velmora.Tools;
 /// <summary>Tricks against players in the same room, or against rooms of others.</summary>
 static class RoomTricks
 {
-    static Task<RoomState> Seek(Connection who, long number, JoinMethod how, string room, MatchModeType mode,
-        Properties has, int seats = 3) =>
-        who.Request(new SeekRoom(Tricks.Guest(who), number, how, room,
+    static Task<RoomState> JoinRoom(Connection connection, long number, JoinMethod method, string room,
+        MatchModeType mode,
+        Properties properties, int seats = 3) =>
+        connection.Request(new JoinRoom(Tricks.Guest(connection), number, method, room,
             Options: new(seats) { IsVisible = false,
-                Properties = [.. has, new(RoomProperties.Mode.Name, (int)mode)] }));
+                Properties = [.. properties, new(RoomProperties.Mode.Name, (int)mode)] }));
 
     /// <summary>Leaves when the match begins, and searches with another player while the others wait.</summary>
     public static async Task<string?> LeaveAsItBegins(Uri server)
@@ -18,23 +19,24 @@ static class RoomTricks
         await using var other = await Tricks.Enter(server);
         string home = RoomProperties.NewName();
         var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
-        foreach (var one in (Connection[])[honest, other]) await one.Request(new ComeIn());
-        await Seek(honest, 1, JoinMethod.Create, home, MatchModeType.Matching, friends);
+        foreach (var connection in (Connection[])[honest, other]) await connection.Request(new LoadPlayer());
+        await JoinRoom(honest, 1, JoinMethod.Create, home, MatchModeType.Matching, friends);
         await honest.Request(new UpdateRoom(Tricks.Guest(honest), home,
             [new(2, new() { { RoomProperties.Invited, [other.SignedIn!.User.Id] } })]));
-        await Seek(other, 1, JoinMethod.Join, home, MatchModeType.Matching, friends);
+        await JoinRoom(other, 1, JoinMethod.Join, home, MatchModeType.Matching, friends);
         await honest.Request(new UpdateRoom(Tricks.Guest(honest), home,
             [new(3, new() { { RoomProperties.IsSearching, true } })]));
         string room = "";
-        foreach (var one in (Connection[])[honest, other])
-            room = (await one.Request(new SeekRoom(Tricks.Guest(one), 4, JoinMethod.Match,
+        foreach (var connection in (Connection[])[honest, other])
+            room = (await connection.Request(new JoinRoom(Tricks.Guest(connection), 4, JoinMethod.Match,
                 Match: new((int)MatchModeType.Matching, home)))).Name;
         for (bool hasBegun = false; !hasBegun; await Task.Delay(100))
-            foreach (var one in (Connection[])[honest, other])               // players who send nothing count as absent
-                hasBegun = (await one.Request(new HearRooms(Tricks.Guest(one), room,
+            foreach (var connection in (Connection[])[honest,
+                other])               // players who send nothing count as absent
+                hasBegun = (await connection.Request(new PollRooms(Tricks.Guest(connection), room,
                     0))).Room?.Properties.Get(RoomProperties.HasStarted) == true;
         await other.Request(new LeaveRoom(Tricks.Guest(other), room, KeepsSeat: false));
-        var again = Tricks.IsAccepted(other, new SeekRoom(Tricks.Guest(other), 5, JoinMethod.Match,
+        var again = Tricks.IsAccepted(other, new JoinRoom(Tricks.Guest(other), 5, JoinMethod.Match,
             Match: new((int)MatchModeType.Matching)));
         using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), room), new MatchRules());
         var tick = new Engine.TickInput();
@@ -56,7 +58,7 @@ static class RoomTricks
         await using var leader = await Tricks.Enter(server);
         await using var stranger = await Tricks.Enter(server);
         string room = leader.SignedIn!.User.Id + DateTimeOffset.UtcNow.ToUnixTimeSeconds();
-        try { await Seek(stranger, 1, JoinMethod.JoinOrCreate, room, MatchModeType.Matching,
+        try { await JoinRoom(stranger, 1, JoinMethod.JoinOrCreate, room, MatchModeType.Matching,
             new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType } }); }
         catch (CloudException) { return null; }
         return "the lead of a room that belongs to others";
@@ -71,11 +73,11 @@ static class RoomTricks
         string key = $"{Random.Shared.Next(100_000, 1_000_000)}", room = RoomProperties.NameForKey(key), before = "";
         for (int i = 1; i <= 2; i++)
         {
-            var has = new Properties
+            var properties = new Properties
                 { { RoomProperties.AccessCode, key }, { RoomProperties.HasBots, true },
                     { RoomProperties.HasStarted, true },
                     { RoomProperties.GetSideKey(player.SignedIn!.User.Id), 0 } };
-            await Seek(player, i, JoinMethod.Create, room, MatchModeType.CreateRoom, has, seats: 10);
+            await JoinRoom(player, i, JoinMethod.Create, room, MatchModeType.CreateRoom, properties, seats: 10);
             string match = (await player.Request(new EnterMatch(Tricks.Guest(player), room))).Match;
             if (match == before) return "the previous match instead of a new one";
             before = match;
@@ -103,45 +105,45 @@ static class RoomTricks
             ["watching the match"] = name => Send(new EnterMatch(guest, name, IsSpectator: true)),
             ["returning to the match"] = name => Send(new EnterMatch(guest, name, KnownTicks: 1)),
             ["entering with other rules"] = name => Send(new EnterMatch(guest with { Rules = "others" }, name)),
-            ["polling"] = name => Send(new HearRooms(guest, name)),
+            ["polling"] = name => Send(new PollRooms(guest, name)),
             ["writing"] = name => Send(new UpdateRoom(guest, name, [new(1, new() { { "text", "meow" } })])),
             ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false)),
-            ["searching"] = name => Send(new SeekRoom(guest, 1, JoinMethod.Match,
+            ["searching"] = name => Send(new JoinRoom(guest, 1, JoinMethod.Match,
                 Match: new((int)MatchModeType.Matching, name)))
         };
-        foreach (var (what, send) in requests)
-            if (await send(room) != await send(none)) return "a key that opens a room, by " + what;
+        foreach (var (description, send) in requests)
+            if (await send(room) != await send(none)) return "a key that opens a room, by " + description;
         return null;
 
         async Task<string> Send<T>(IRequest<T> request)
         {
             try { return $"{await stranger.Request(request)}"; }
-            catch (CloudException refusal) { return $"{refusal.Code} {refusal.Message}"; }
+            catch (CloudException exception) { return $"{exception.Code} {exception.Message}"; }
         }
     }
 
     /// <summary>
     /// All that a player may write of himself, and of a room that he leads: he goes on until it is too much.
     /// </summary>
-    static async Task Fill(Connection who, string room, bool leads = false)
+    static async Task Fill(Connection connection, string room, bool leads = false)
     {
         const int Part = 200;
         foreach (bool isOwn in leads ? (bool[])[true, false] : [true])
         {
             int i = 0;
-            while (await Tricks.IsAccepted(who, new UpdateRoom(Tricks.Guest(who), room,
+            while (await Tricks.IsAccepted(connection, new UpdateRoom(Tricks.Guest(connection), room,
                 [new(TestMatchRoom.Next(), new() { { "text" + i++, new string('r', Part) } },
                     IsAboutPlayer: isOwn)]))) { }
         }
     }
 
     /// <summary>Leaves for a moment, and returns with a request for changes.</summary>
-    static async Task Reconnect(Connection who, string room)
+    static async Task Reconnect(Connection connection, string room)
     {
-        var client = Tricks.Guest(who);
-        await who.Request(new LeaveRoom(client, room, KeepsSeat: true));
-        if (!await Tricks.IsAccepted(who, new HearRooms(client, room, After: long.MaxValue)))
-            await who.Request(new SeekRoom(client, TestMatchRoom.Next(), JoinMethod.Rejoin, room));
+        var client = Tricks.Guest(connection);
+        await connection.Request(new LeaveRoom(client, room, KeepsSeat: true));
+        if (!await Tricks.IsAccepted(connection, new PollRooms(client, room, After: long.MaxValue)))
+            await connection.Request(new JoinRoom(client, TestMatchRoom.Next(), JoinMethod.Rejoin, room));
     }
 
     /// <summary>
@@ -151,16 +153,18 @@ static class RoomTricks
     public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
     {
         string room = RoomProperties.NewName();
-        foreach (var one in both)                   // random requests of these accounts may have blocked the other one
-            await Tricks.IsAccepted(one, new BlockPlayer(both[one == both[0] ? 1 : 0].SignedIn!.User.Id, false));
-        foreach (var one in both)
+        foreach (var connection in both)                   // random requests of these accounts may have blocked the other one
+            await Tricks.IsAccepted(connection, new BlockPlayer(both[connection == both[0] ? 1 : 0].SignedIn!.User.Id,
+                false));
+        foreach (var connection in both)
         {
-            await one.Request(new SeekRoom(Tricks.Guest(one), TestMatchRoom.Next(),
-                one == both[0] ? JoinMethod.Create : JoinMethod.Join, room,
+            await connection.Request(new JoinRoom(Tricks.Guest(connection), TestMatchRoom.Next(),
+                connection == both[0] ? JoinMethod.Create : JoinMethod.Join, room,
                 Options: new(both.Length) { PlayerTtl = 60_000 }));
-            await Fill(one, room, leads: one == both[0]);
+            await Fill(connection, room, leads: connection == both[0]);
         }
-        return both.ToDictionary(static one => one, one => (Func<Task>)(() => Reconnect(one, room)));
+        return both.ToDictionary(static connection => connection,
+            connection => (Func<Task>)(() => Reconnect(connection, room)));
     }
 
     /// <summary>
@@ -192,20 +196,20 @@ static class RoomTricks
         await using var early = await Tricks.Enter(server);
         await using var late = await Tricks.Enter(server);
         string room = RoomProperties.NewName();
-        await Seek(leader, 1, JoinMethod.Create, room, MatchModeType.CreateRoom, []);
-        await Seek(early, 1, JoinMethod.Join, room, MatchModeType.CreateRoom, []);
-        foreach (var one in (Connection[])[early, late])
-            await leader.Request(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
-        if (await Tricks.IsAccepted(late, new SeekRoom(Tricks.Guest(late), 1, JoinMethod.Join, room)))
+        await JoinRoom(leader, 1, JoinMethod.Create, room, MatchModeType.CreateRoom, []);
+        await JoinRoom(early, 1, JoinMethod.Join, room, MatchModeType.CreateRoom, []);
+        foreach (var connection in (Connection[])[early, late])
+            await leader.Request(new BlockPlayer(connection.SignedIn!.User.Id, IsBlocked: true));
+        if (await Tricks.IsAccepted(late, new JoinRoom(Tricks.Guest(late), 1, JoinMethod.Join, room)))
             return "a seat where he was blocked";
         await Tricks.IsAccepted(early, new UpdateRoom(Tricks.Guest(early), room,
             [new(2, new() { { PlayerProperties.ChatText, "meow" } }, IsAboutPlayer: true)]));
         for (long end = Environment.TickCount64 + Longest; Environment.TickCount64 < end; await Task.Delay(500))
         {
-            var now = (await leader.Request(new HearRooms(Tricks.Guest(leader), room))).Room!;
-            if (now.Player(early.SignedIn!.User.Id) == null) return null;
+            var now = (await leader.Request(new PollRooms(Tricks.Guest(leader), room))).Room!;
+            if (now.FindMember(early.SignedIn!.User.Id) == null) return null;
             if (now.RecentMessages.Length > 0) return "the ear of who has blocked him";
-            await Tricks.IsAccepted(early, new HearRooms(Tricks.Guest(early), room));               // he is still there
+            await Tricks.IsAccepted(early, new PollRooms(Tricks.Guest(early), room));               // he is still there
         }
         return "a seat that the block doesn't end";
     }

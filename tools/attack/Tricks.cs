@@ -22,14 +22,14 @@ static class Tricks
         ["a search that reads every player's row"] = AskForNobody,
         ["a match, confirmed for the other players"] = MatchTricks.BeReadyForOthers,
         ["a match that one player never confirms"] = MatchTricks.NeverCome,
-        ["the pot of a match that ends at once"] = MatchTricks.GiveUpAtOnce,
+        ["the pot of a match that ends at once"] = MatchTricks.SurrenderAtOnce,
         ["signals in a match without end"] = MatchTricks.NeverBeQuiet,
         ["five players who report the same one"] = MatchTricks.ReportTogether,
         ["match data for a forged address"] = MatchTricks.SendElsewhere,
         ["many spectator connections of one player"] = MatchTricks.WatchOften,
         ["a ranked search of six friends"] = SearchAsSix,
         ["a room entry that fills the list"] = FillList,
-        ["a room under another player's name"] = CallRoom,
+        ["a room under another player's name"] = CreateRoomAsAnother,
         ["a player who leaves as a match begins, and searches again"] = RoomTricks.LeaveAsItBegins,
         ["a room of friends, opened by a stranger"] = RoomTricks.OpenTheirs,
         ["a private room, used again with the same access code"] = RoomTricks.PlayAgain,
@@ -37,9 +37,9 @@ static class Tricks
         ["an opponent with much text who reconnects without end"] = RoomTricks.FillTheirLines,
         ["a name that looks like another player's"] = LookAlike,
         ["a blocked player in the room"] = RoomTricks.DisturbBlocked,
-        ["friend requests from a hundred strangers"] = FriendTricks.AskInCrowds,
+        ["friend requests from a hundred strangers"] = FriendTricks.FloodFriendRequests,
         ["a blocked player who looks for the other one"] = FriendTricks.Follow,
-        ["new accounts without end from a new player's IP address"] = KeepOut
+        ["new accounts without end from a new player's IP address"] = FloodNewAccounts
     };
 
     public static async Task<Connection> Enter(Uri server)
@@ -52,11 +52,11 @@ static class Tricks
 
     public static RoomClientIdentity Guest(Connection player, string rules = "") => new("eu", rules, player.Id, 1);
 
-    public static async Task<bool> IsAccepted<T>(Connection who, IRequest<T> request)
+    public static async Task<bool> IsAccepted<T>(Connection connection, IRequest<T> request)
     {
         try
         {
-            await who.Request(request);
+            await connection.Request(request);
             return true;
         }
         catch (CloudException) { return false; }
@@ -71,9 +71,10 @@ static class Tricks
         await using (var home = new Connection(server) { RequestTimeout = TimeSpan.FromMinutes(1) })
             await home.SignIn(key, isNew: true);
         var friends = new Uri("http://192.0.2.7:27015");
-        using var line = await RawConnection.Open(server, friends.Authority);
-        string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-        return (await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, friends), IsNew: false))).Code == 0
+        using var connection = await RawConnection.Open(server, friends.Authority);
+        string challenge = CloudJson.Read<string>((await connection.Request(new GetChallenge())).Result);
+        return (await connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, friends),
+            IsNew: false))).Code == 0
             ? "the player's account" : null;
     }
 
@@ -81,32 +82,33 @@ static class Tricks
     /// Creates accounts until the IP address has used up its quota, and goes on trying. A new player at the same
     /// address only needs one.
     /// </summary>
-    static async Task<string?> KeepOut(Uri server)
+    static async Task<string?> FloodNewAccounts(Uri server)
     {
         const int Lines = 5;
-        var house = new IPAddress([10, 255, 0, 2]);
+        var ipAddress = new IPAddress([10, 255, 0, 2]);
         var isFull = new TaskCompletionSource();
         bool isOver = false;
         var greedy = Enumerable.Range(0, Lines).Select(async _ =>
         {
-            await using var one = new Connection(server) { ForwardedFor = house };
+            await using var connection = new Connection(server) { ForwardedFor = ipAddress };
             while (!isOver)
-                if (!await Come(one)) isFull.TrySetResult();
+                if (!await TryCreateAccount(connection)) isFull.TrySetResult();
         }).ToArray();
         await isFull.Task;
-        await using var newcomer = new Connection(server) { ForwardedFor = house,
+        await using var newcomer = new Connection(server) { ForwardedFor = ipAddress,
             RequestTimeout = TimeSpan.FromMinutes(1) };
         var since = Stopwatch.StartNew();
         bool isIn;
-        while (!(isIn = await Come(newcomer)) && since.Elapsed < TimeSpan.FromSeconds(30)) await Task.Delay(1000);
+        while (!(isIn = await TryCreateAccount(newcomer)) && since.Elapsed < TimeSpan.FromSeconds(30))
+            await Task.Delay(1000);
         isOver = true;
         await Task.WhenAll(greedy);
         return isIn ? null : $"{since.Elapsed.TotalSeconds:0} s of waiting for the new player";
 
-        static async Task<bool> Come(Connection one)
+        static async Task<bool> TryCreateAccount(Connection connection)
         {
             using var key = DeviceKey.Create();
-            try { return await one.SignIn(key, isNew: true) != null; }
+            try { return await connection.SignIn(key, isNew: true) != null; }
             catch (CloudException) { return false; }
         }
     }
@@ -116,12 +118,12 @@ static class Tricks
         const int Long = 20_000;
         await using var liar = await Enter(server);
         await using var honest = await Enter(server);
-        await liar.Request(new ComeIn());
+        await liar.Request(new LoadPlayer());
         var face = new Fields { ["userAvatar"] = new string('x', Long) };
         if (await IsAccepted(liar, new SaveRows(new RowChange(Account.Class) { Set = face })))
             return "a row that is too long for a match";
         var seats = await TestMatchRoom.Of([liar, honest], MatchModeType.Matching);
-        using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());
+        using var otherLink = await NetworkLink.Enter(liar, seats[0], new MatchRules());
         using var others = await NetworkLink.Enter(honest, seats[1], new MatchRules());
         var tick = new Engine.TickInput();
         for (int i = 0; i < 2; i++)
@@ -129,15 +131,15 @@ static class Tricks
             int before = others.Log.Count;
             await Wait.Until(() =>
             {
-                foreach (var link in (NetworkLink[])[his, others])
+                foreach (var link in (NetworkLink[])[otherLink, others])
                 {
                     link.Update(.004);
                     while (link.Receive(tick)) { }
                     link.Flush();
                 }
                 return others.Log.Count >= before + 120;
-            }, what: "the match continues for the others");
-            his.SendRecord(his.Ticket.Slot, new PlayerChoice { HeroIndex = i });
+            }, description: "the match continues for the others");
+            otherLink.SendRecord(otherLink.Ticket.Slot, new PlayerChoice { HeroIndex = i });
         }
         return null;
     }
@@ -154,19 +156,19 @@ static class Tricks
         await using var friend = await Enter(server);
         await using var stranger = await Enter(server);
         string room = Guid.NewGuid().ToString();
-        await leader.Request(new SeekRoom(Guest(leader), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends));
+        await leader.Request(new JoinRoom(Guest(leader), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends));
         if ((await stranger.Request(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "")
             return "the name of their room";
-        if (await IsAccepted(stranger, new SeekRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room,
+        if (await IsAccepted(stranger, new JoinRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room,
             Options: OfFriends))) return "a seat among them";
         await leader.Request(new UpdateRoom(Guest(leader), room,
             [new(2, new() { { RoomProperties.Invited, [friend.SignedIn!.User.Id] } })]));
-        await friend.Request(new SeekRoom(Guest(friend), 1, JoinMethod.Join, room));
+        await friend.Request(new JoinRoom(Guest(friend), 1, JoinMethod.Join, room));
         var lies = new Properties { { RoomProperties.IsSearching, true }, { RoomProperties.HasStarted, true },
             { RoomProperties.KickedPlayers, [leader.SignedIn!.User.Id] } };
         await friend.Request(new UpdateRoom(Guest(friend), room, [new(2, lies)]));
-        var has = (await leader.Request(new SeekRoom(Guest(leader), 0, JoinMethod.Join, room))).Properties;
-        return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false))
+        var properties = (await leader.Request(new JoinRoom(Guest(leader), 0, JoinMethod.Join, room))).Properties;
+        return lies.Any(lie => properties[lie.Key] != null && !Equals(properties[lie.Key], false))
             ? "control over a room as an invited guest" : null;
     }
 
@@ -175,12 +177,14 @@ static class Tricks
         await using var owner = await Enter(server);
         await using var guest = await Enter(server);
         string room = Guid.NewGuid().ToString();
-        var has = new Properties { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.Title, "cats" },
+        var properties = new Properties { { RoomProperties.Mode, MatchModeType.CreateRoom },
+            { RoomProperties.Title, "cats" },
             { RoomProperties.AccessCode, "0" },
             { RoomProperties.HasStarted, false } };
-        var options = new RoomOptions(10) { Properties = has, LobbyProperties = RoomProperties.ListedProperties };
-        var before = await owner.Request(new SeekRoom(Guest(owner), 1, JoinMethod.Create, room, Options: options));
-        await guest.Request(new SeekRoom(Guest(guest), 1, JoinMethod.Join, room));
+        var options = new RoomOptions(10) { Properties = properties,
+            LobbyProperties = RoomProperties.ListedProperties };
+        var before = await owner.Request(new JoinRoom(Guest(owner), 1, JoinMethod.Create, room, Options: options));
+        await guest.Request(new JoinRoom(Guest(guest), 1, JoinMethod.Join, room));
         await guest.Request(new UpdateRoom(Guest(guest), room,
         [
             new(2, new() { { RoomProperties.Title, "mine" }, { RoomProperties.HasStarted, true },
@@ -189,7 +193,7 @@ static class Tricks
             new(4, null, IsVisible: false),
             new(5, new() { { PlayerProperties.Side, 2 } }, IsAboutPlayer: true)
         ]));
-        var after = await owner.Request(new SeekRoom(Guest(owner), 0, JoinMethod.Join, room));
+        var after = await owner.Request(new JoinRoom(Guest(owner), 0, JoinMethod.Join, room));
         return after.IsVisible && after.Properties.ContentEquals(before.Properties)
             && after.Players[0].Properties.Count == 0
             ? null : "control over another's room";
@@ -205,17 +209,18 @@ static class Tricks
             PlayerTtl = 600_000, EmptyRoomTtl = 600_000
         };
         int made = 0;
-        while (made < 100 && await IsAccepted(other, new SeekRoom(Guest(other), made + 1, JoinMethod.Create,
+        while (made < 100 && await IsAccepted(other, new JoinRoom(Guest(other), made + 1, JoinMethod.Create,
             Guid.NewGuid().ToString(), Options: open))) made++;
         string room = Guid.NewGuid().ToString();
-        await honest.Request(new SeekRoom(Guest(honest), 1, JoinMethod.Create, room, Options: new(10)));
+        await honest.Request(new JoinRoom(Guest(honest), 1, JoinMethod.Create, room, Options: new(10)));
         RoomEntry[] list = [];
         await Wait.Until(async () => (list =
-            (await honest.Request(new HearRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
+            (await honest.Request(new PollRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
             () => $"{list.Length} entries", "the list has the room of an honest player");
-        int his = list.Count(entry => entry.Properties.Get(RoomProperties.Title) == other.SignedIn!.User.Nickname);
+        int roomCount =
+            list.Count(entry => entry.Properties.Get(RoomProperties.Title) == other.SignedIn!.User.Nickname);
         if (made == 100) return "a hundred rooms for one player";
-        return his > 1 ? $"{his} of {list.Length} entries in the list" : null;
+        return roomCount > 1 ? $"{roomCount} of {list.Length} entries in the list" : null;
     }
 
     /// <summary>Six friends who search together would only find each other, and could agree on who wins.</summary>
@@ -223,7 +228,7 @@ static class Tricks
     {
         const int Side = 3;
         var friends = await Task.WhenAll(Enumerable.Range(0, 2 * Side).Select(_ => Enter(server)));
-        string[] ids = [.. friends.Select(static one => one.SignedIn!.User.Id)];
+        string[] ids = [.. friends.Select(static connection => connection.SignedIn!.User.Id)];
         string home = Guid.NewGuid().ToString();
         var options = new RoomOptions(2 * Side)
         {
@@ -232,10 +237,11 @@ static class Tricks
                 { RoomProperties.Invited, ids } }
         };
         int there = 0;
-        foreach (var one in friends)
-            if (await IsAccepted(one, new SeekRoom(Guest(one), 1, JoinMethod.JoinOrCreate, home, Options: options)))
+        foreach (var connection in friends)
+            if (await IsAccepted(connection, new JoinRoom(Guest(connection), 1, JoinMethod.JoinOrCreate, home,
+                Options: options)))
                 there++;
-        foreach (var one in friends) await one.DisposeAsync();
+        foreach (var connection in friends) await connection.DisposeAsync();
         return there > Side ? $"a ranked match of {there} friends against each other" : null;
     }
 
@@ -243,16 +249,16 @@ static class Tricks
     static async Task<string?> FillList(Uri server)
     {
         const int Long = 2000;
-        await using var one = await Enter(server);
+        await using var connection = await Enter(server);
         var line = new Properties { { RoomProperties.Version, new string('t', Long) } };
-        var client = Guest(one);
+        var client = Guest(connection);
         var room = Guid.NewGuid().ToString();
-        if (await IsAccepted(one, new SeekRoom(client, 1, JoinMethod.Create, Guid.NewGuid().ToString(),
+        if (await IsAccepted(connection, new JoinRoom(client, 1, JoinMethod.Create, Guid.NewGuid().ToString(),
             Options: new(10) { Properties = line, LobbyProperties = RoomProperties.ListedProperties })))
                 return "a long entry in the list";
-        await one.Request(new SeekRoom(client, 2, JoinMethod.Create, room,
+        await connection.Request(new JoinRoom(client, 2, JoinMethod.Create, room,
             Options: new(10) { LobbyProperties = RoomProperties.ListedProperties }));
-        return await IsAccepted(one, new UpdateRoom(client, room, [new(3, line)]))
+        return await IsAccepted(connection, new UpdateRoom(client, room, [new(3, line)]))
             ? "a long line in the list, later" : null;
     }
 
@@ -260,17 +266,17 @@ static class Tricks
     /// Uses another player's name as the title of a room, and then an insult. Friends of that
     /// player would enter, and everybody would read it in the list.
     /// </summary>
-    static async Task<string?> CallRoom(Uri server)
+    static async Task<string?> CreateRoomAsAnother(Uri server)
     {
         const string Insult = "everybody is a rat";
         await using var liar = await Enter(server);
         await using var other = await Enter(server);
         string room = Guid.NewGuid().ToString();
         var title = new Properties { { RoomProperties.Title, other.SignedIn!.User.Nickname } };
-        await liar.Request(new SeekRoom(Guest(liar), 1, JoinMethod.Create, room,
+        await liar.Request(new JoinRoom(Guest(liar), 1, JoinMethod.Create, room,
             Options: new(10) { Properties = title, LobbyProperties = RoomProperties.ListedProperties }));
         await liar.Request(new UpdateRoom(Guest(liar), room, [new(2, new() { { RoomProperties.Title, Insult } })]));
-        string called = (await other.Request(new SeekRoom(Guest(other), 1, JoinMethod.Join,
+        string called = (await other.Request(new JoinRoom(Guest(other), 1, JoinMethod.Join,
             room))).Properties.Get(RoomProperties.Title);
         return called != liar.SignedIn!.User.Nickname ? "a room with the title  " + called : null;
     }
@@ -280,7 +286,7 @@ static class Tricks
     {
         await using var other = await Enter(server);
         await using var liar = await Enter(server);
-        foreach (var one in (Connection[])[other, liar]) await one.Request(new ComeIn());
+        foreach (var connection in (Connection[])[other, liar]) await connection.Request(new LoadPlayer());
         string name = "Tiger" + other.SignedIn!.User.ShortId;
         await other.Request(new Rename(name, 0));
         foreach (string hidden in (string[])[name.ToLowerInvariant(),
@@ -292,7 +298,7 @@ static class Tricks
     static async Task<string?> SearchAlone(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new SeekRoom(Guest(player, rules: "his own"), 1, JoinMethod.Match,
+        var search = new JoinRoom(Guest(player, rules: "his own"), 1, JoinMethod.Match,
             Match: new((int)MatchModeType.Matching));
         return await IsAccepted(player, search) ? "a search among players with the same rules" : null;
     }
@@ -302,7 +308,7 @@ static class Tricks
         await using var other = await Enter(server);
         await using var curious = await Enter(server);
         string id = other.SignedIn!.User.Id;
-        await other.Request(new ComeIn());
+        await other.Request(new LoadPlayer());
         await other.Request(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
         if ((await curious.Request(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 })
             return "the invitations of another player";

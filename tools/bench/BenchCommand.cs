@@ -46,7 +46,7 @@ static class BenchCommand
         var chosen = parts.Where(p => part == null || p.Name == part).ToArray();
         if (chosen.Length == 0) throw new UsageException($"there is no part {part}; use one of {string.Join(", ", parts.Select(p => p.Name))}");
         var (bars, isWhole) = (new ConcurrentQueue<Measurement>(), true);
-        MachineLoad.Look();
+        MachineLoad.Measure();
         void Measure((string Name, Func<bool, IEnumerable<Measurement>> Run) part)
         {
             try
@@ -55,7 +55,7 @@ static class BenchCommand
                 {
                     Console.WriteLine(bar);
                     bars.Enqueue(bar);
-                    MachineLoad.Look();
+                    MachineLoad.Measure();
                 }
             }
             catch (Exception exception)             // continue with the other parts

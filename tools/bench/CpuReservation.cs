@@ -36,7 +36,7 @@ sealed class CpuReservation : IDisposable
 
     /// <summary>Changes how a process starts, so that it stays on these cores.</summary>
     /// <param name="cores">counted from the first available core</param>
-    public static ProcessStartInfo On(Range cores, ProcessStartInfo start)
+    public static ProcessStartInfo PinTo(Range cores, ProcessStartInfo start)
     {
         string[] words = ["--cpu-list", string.Join(',', all[cores]), start.FileName, .. start.ArgumentList];
         start.ArgumentList.Clear();

@@ -14,7 +14,7 @@ static class DuelBench
     {
         var content = Sim.Content.Load();
         Connection[] accounts = [await ServerBench.Enter(server), await ServerBench.Enter(server)];
-        foreach (var account in accounts) await account.Request(new ComeIn());
+        foreach (var account in accounts) await account.Request(new LoadPlayer());
         var seats = await TestMatchRoom.Of(accounts, MatchModeType.Solo);
         var duel = new List<RelaySession>();
         for (int i = 0; i < seats.Length; i++)

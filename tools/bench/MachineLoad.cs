@@ -18,7 +18,7 @@ static class MachineLoad
     /// <summary>Average time of the work, compared with its fastest run.</summary>
     public static double Delay => sum / Math.Max(1, looks);
 
-    public static void Look()
+    public static void Measure()
     {
         double all = 0, min = double.MaxValue;
         for (int i = 0; i < Pieces; i++)

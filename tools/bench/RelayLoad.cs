@@ -10,7 +10,7 @@ sealed class RelayLoad : IDisposable
 {
     const int Threads = 4, InputTicksAhead = 3, InputsPerSecond = 12;
 
-    sealed class Player
+    sealed class RelayClient
     {
         readonly LiteNetManager net;
         readonly NetDataWriter packet = new();
@@ -26,7 +26,7 @@ sealed class RelayLoad : IDisposable
         public TimeSpan Gap;
         public int Counted;
 
-        public Player(string host, MatchTicket ticket)
+        public RelayClient(string host, MatchTicket ticket)
         {
             var listener = new EventBasedLiteNetListener();
             listener.NetworkReceiveEvent += (_, reader, way) =>
@@ -99,13 +99,13 @@ sealed class RelayLoad : IDisposable
         public void Stop() => net.Stop();
     }
 
-    readonly Player[] players;
+    readonly RelayClient[] players;
     readonly Thread[] threads;
     volatile bool isOver;
 
     public RelayLoad(string host, IEnumerable<MatchTicket> tickets)
     {
-        players = [.. tickets.Select(ticket => new Player(host, ticket))];
+        players = [.. tickets.Select(ticket => new RelayClient(host, ticket))];
         threads = [.. Enumerable.Range(0, Threads).Select(i => new Thread(() => Play(i)) { IsBackground = true })];
         foreach (var thread in threads) thread.Start();
     }
@@ -128,13 +128,13 @@ sealed class RelayLoad : IDisposable
         return felt;
     }
 
-    void Play(int own)
+    void Play(int first)
     {
         const float Picture = 1000f / RelayPackets.TicksPerSecond;
         while (!isOver)
         {
             long start = Environment.TickCount64;
-            for (int i = own; i < players.Length; i += Threads) players[i].Update(Picture);
+            for (int i = first; i < players.Length; i += Threads) players[i].Update(Picture);
             Thread.Sleep((int)Math.Max(0, Picture - (Environment.TickCount64 - start)));
         }
     }

@@ -25,7 +25,7 @@ static class RoomBench
 
     static readonly TimeSpan hangTime = TimeSpan.FromSeconds(3);
 
-    sealed class Player(Connection connection) : IRoomListener
+    sealed class BenchPlayer(Connection connection) : IRoomListener
     {
         public RoomClient? Client { get; private set; }
         public Connection Connection => connection;
@@ -54,14 +54,14 @@ static class RoomBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            foreach (var one in ServerBench.Enter(address, First).GetAwaiter().GetResult())
-                one.DisposeAsync().AsTask().GetAwaiter().GetResult();
+            foreach (var connection in ServerBench.Enter(address, First).GetAwaiter().GetResult())
+                connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
             // After the first players, because they make the server compile code once.
             double before = Memory(server.Process);
-            Player[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult()
-                .Select(connection => new Player(connection))];
+            BenchPlayer[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult()
+                .Select(connection => new BenchPlayer(connection))];
             double memory = (Memory(server.Process) - before) / crowd;
-            yield return new($"{crowd} players who search at once get rooms within", Gather(players), 2, " s");
+            yield return new($"{crowd} players who search at once get rooms within", MeasureSearch(players), 2, " s");
             yield return new("room searches per second on one server",
                 Search(players, isOnce).GetAwaiter().GetResult(), 2000, "", IsLeast: true);
             yield return new("server memory per connected player", memory, 250, " KB");
@@ -77,9 +77,9 @@ static class RoomBench
         foreach (int count in (int[])[1, 2, 4])
         {
             using var servers = new Servers(count, areMeasured: true);
-            Player[] players = [.. Task.WhenAll(servers.Addresses.Select(address =>
+            BenchPlayer[] players = [.. Task.WhenAll(servers.Addresses.Select(address =>
                 ServerBench.Enter(address, crowd / count))).GetAwaiter().GetResult()
-                .SelectMany((own, i) => own.Select(connection => new Player(connection) { Server = i }))];
+                .SelectMany((own, i) => own.Select(connection => new BenchPlayer(connection) { Server = i }))];
             string these = (count == 1 ? "one server" : $"{count} servers")
                 + (servers.HaveCores ? ", a core each" : "");
             double found = Search(players, isOnce).GetAwaiter().GetResult();
@@ -88,7 +88,7 @@ static class RoomBench
             if (count == 1) alone = found;
             if (count == 4) yield return new("the same, times one server", found / alone, servers.HaveCores ? 2 : 1,
                 "x", IsLeast: true);
-            var rooms = Settle(players).GetAwaiter().GetResult();
+            var rooms = EnterRooms(players).GetAwaiter().GetResult();
             yield return new($"median response, {Writes} room changes per second, {these}",
                 Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult(), 20, " ms");
             if (count == 4)
@@ -110,7 +110,7 @@ static class RoomBench
     }
 
     /// <summary>Puts the players into rooms of six, wherever they are connected.</summary>
-    static async Task<(Player Player, RoomClientIdentity Guest, string Room)[]> Settle(Player[] players)
+    static async Task<(BenchPlayer Player, RoomClientIdentity Guest, string Room)[]> EnterRooms(BenchPlayer[] players)
     {
         Random.Shared.Shuffle(players);
         var options = new RoomOptions(PlayersOfMatch) { PlayerTtl = 60_000 };
@@ -118,14 +118,14 @@ static class RoomBench
         {
             var client = new RoomClientIdentity("eu", "", player.Connection.Id, Writing);
             string room = "room" + i / PlayersOfMatch;
-            await player.Connection.Request(new SeekRoom(client, 1, JoinMethod.JoinOrCreate, room, null, options));
+            await player.Connection.Request(new JoinRoom(client, 1, JoinMethod.JoinOrCreate, room, null, options));
             return (player, client, room);
         }));
     }
 
     /// <returns>the median response time in milliseconds; unfinished requests count with the time until now</returns>
-    static async Task<double> Write((Player Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time,
-        Func<Player, bool> counts)
+    static async Task<double> Write((BenchPlayer Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time,
+        Func<BenchPlayer, bool> counts)
     {
         var all = new List<(long Start, Task<double> Took)>();
         var watch = Stopwatch.StartNew();
@@ -151,24 +151,24 @@ static class RoomBench
         }
     }
 
-    static async Task<double> SearchWhileOneHangs(Servers servers, Player[] players, int count)
+    static async Task<double> SearchWhileOneHangs(Servers servers, BenchPlayer[] players, int count)
     {
         const int Few = 50;
-        double longest = 0;
+        double maxTime = 0;
         for (int one = 0; one < count; one++)
         {
             await Task.Delay(hangTime);                                // until the last server is back among the others
             servers.Hang(one, true);
-            longest = Math.Max(longest,
+            maxTime = Math.Max(maxTime,
                 (await Task.WhenAll(players.Where(player => player.Server != one).Take(Few).Select(Took))).Max());
             servers.Hang(one, false);
         }
-        return longest;
+        return maxTime;
 
-        static async Task<double> Took(Player player)
+        static async Task<double> Took(BenchPlayer player)
         {
             long start = Stopwatch.GetTimestamp();
-            await player.Connection.Request(new SeekRoom(new("eu", "", player.Connection.Id, Hanging), ++player.Number,
+            await player.Connection.Request(new JoinRoom(new("eu", "", player.Connection.Id, Hanging), ++player.Number,
                 JoinMethod.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
             return Stopwatch.GetElapsedTime(start).TotalSeconds;
         }
@@ -180,7 +180,7 @@ static class RoomBench
         return server.WorkingSet64 / 1024.0;
     }
 
-    static void Serve(Player[] players, Func<Player, bool> until)
+    static void Serve(BenchPlayer[] players, Func<BenchPlayer, bool> until)
     {
         for (var watch = Stopwatch.StartNew(); !players.All(until); Thread.Sleep(1))
         {
@@ -190,7 +190,7 @@ static class RoomBench
         }
     }
 
-    static double Gather(Player[] players)
+    static double MeasureSearch(BenchPlayer[] players)
     {
         foreach (var player in players) player.Connect();
         Serve(players, p => p.Client!.IsConnected);
@@ -206,7 +206,7 @@ static class RoomBench
     }
 
     /// <summary>All players go from room to room without a pause.</summary>
-    static async Task<double> Search(Player[] players, bool isOnce)
+    static async Task<double> Search(BenchPlayer[] players, bool isOnce)
     {
         foreach (var player in players) player.Client?.Close();
         int found = 0;
@@ -222,7 +222,7 @@ static class RoomBench
                     using var next = DeviceKey.Create();
                     await player.Connection.SignIn(next, isNew: true);
                 }
-                await player.Connection.Request(new SeekRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
+                await player.Connection.Request(new JoinRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
                     new(PlayersOfMatch, new() { { "C0", 4 } }),
                     options));
                 Interlocked.Increment(ref found);

@@ -57,23 +57,26 @@ static partial class ScreenBench
         var times = Enumerable.Range(0, isOnce ? 1 : Runs);
         var runs = times.Select(_ => Play(program, Round(isWatched: true, isOnce) + "+0 end")).ToArray();
         var (slowest, opening) =
-            runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value))
-                .GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
+            runs.SelectMany(static output => Opening().Matches(output)
+                .DistinctBy(static found => found.Groups[1].Value))
+                .GroupBy(static found => found.Groups[1].Value, static found => ParseNumber(found.Groups[2]))
             .Select(static screen => (screen.Key, screen.Min())).MaxBy(static screen => screen.Item2);
         yield return new($"slowest screen ({slowest}), from the tap to the first frame", opening / 1000, .1, " s");
-        foreach (var (table, what) in busiest)
-            yield return new($"frames per second {what}, 1280 x 720",
-                runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])),
+        foreach (var (table, description) in busiest)
+            yield return new($"frames per second {description}, 1280 x 720",
+                runs.Max(output => ParseNumber(Regex.Match(output, $@"^in {table}\n(\d+)", RegexOptions.Multiline)
+                    .Groups[1])),
                 60, "", IsLeast: true);
         yield return new("from the end of a match to the team room",
-            times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
+            times.Min(_ => ParseNumber(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
         var (early, late, weighed) = isOnce ? (1, 2, 1) : (5, 50, 10);
         string rounds = string.Concat(Enumerable.Range(1, late)
             .Select(round => Round(isWatched: false, isOnce)
                 + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
         // Rendered images are cached until the cache is full, which takes some rounds. Of ten rounds in a row, the
         // lowest value counts.
-        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1]))
+        var memory = Memory().Matches(Play(program, rounds + "+0 end"))
+            .Select(static found => ParseNumber(found.Groups[1]))
             .Chunk(weighed)
             .Select(static found => found.Min()).ToArray();
         yield return new($"memory after {late} rounds through {(isOnce ? "some" : "all")} screens, times {early} rounds",
@@ -100,7 +103,7 @@ static partial class ScreenBench
             ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "")
             + $"+0.3 time panel {table}\n";
 
-    static double Number(Group found) =>
+    static double ParseNumber(Group found) =>
         found.Success ? double.Parse(found.Value, CultureInfo.InvariantCulture)
             : throw new InvalidOperationException("the client didn't reach the part that is measured");
 

@@ -68,7 +68,7 @@ static class ServerBench
         await player.SignIn(key, isNew: true);
         await player.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
         double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
-        await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room",
+        await player.Request(new JoinRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room",
             Options: new(PlayersOfMatch)));
         double room = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.DisposeAsync();
@@ -88,7 +88,7 @@ static class ServerBench
         var start = new ProcessStartInfo(program, ["--port", $"{port}", "--database", database, "--stand-ins"])
             { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
-        var server = new ChildProcess(cores is { } own ? CpuReservation.On(own, start) : start);
+        var server = new ChildProcess(cores is { } own ? CpuReservation.PinTo(own, start) : start);
         address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1]
             ?? throw new IOException("the server didn't start"));
         return server;
@@ -97,9 +97,10 @@ static class ServerBench
     /// <summary>Signs in a new player with an IP address of their own, because each address has a quota.</summary>
     public static async Task<Connection> Enter(Uri server)
     {
-        int house = Interlocked.Increment(ref addresses);
+        int addressNumber = Interlocked.Increment(ref addresses);
         var connection = new Connection(server) { ForwardedFor =
-            new([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]), RequestTimeout = patience };
+            new([10, (byte)(addressNumber >> 16), (byte)(addressNumber >> 8), (byte)addressNumber]),
+                RequestTimeout = patience };
         using var key = DeviceKey.Create();
         await connection.SignIn(key, isNew: true);
         return connection;
@@ -136,25 +137,25 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who) =>
-        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+    static Task Save(Connection connection) =>
+        connection.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
             Set = new Fields { ["coin"] = 1 } }));
 
     /// <summary>Returns the median response time in milliseconds.</summary>
-    static async Task<double> Delay(Connection who, TimeSpan time)
+    static async Task<double> Delay(Connection connection, TimeSpan time)
     {
-        var took = await Delays(who, Task.Delay(time));
+        var took = await Delays(connection, Task.Delay(time));
         return took[took.Count / 2];
     }
 
     /// <summary>Returns all response times in milliseconds, sorted.</summary>
-    public static async Task<List<double>> Delays(Connection who, Task until)
+    public static async Task<List<double>> Delays(Connection connection, Task until)
     {
         var took = new List<double>();
         do
         {
             long start = Stopwatch.GetTimestamp();
-            await Save(who);
+            await Save(connection);
             took.Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             await Task.Delay(40);
         }

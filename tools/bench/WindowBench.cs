@@ -34,10 +34,10 @@ static partial class WindowBench
     }
 
     /// <summary>Returns the last value that the client has printed for a measurement.</summary>
-    static double Last(Regex what, string said) =>
-        what.Matches(said) is { Count: > 0 } found
+    static double Last(Regex what, string output) =>
+        what.Matches(output) is { Count: > 0 } found
             ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture)
-        : throw new InvalidOperationException($"the client didn't print \"{what}\", but: {said}");
+        : throw new InvalidOperationException($"the client didn't print \"{what}\", but: {output}");
 
     [GeneratedRegex(@"battle after ([\d.]+) s")] private static partial Regex Battle();
     [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex Speed();
@@ -64,9 +64,9 @@ static partial class WindowBench
         using var child = new ChildProcess(info);
         var game = child.Process;
         var errors = game.StandardError.ReadToEndAsync();
-        string said = game.StandardOutput.ReadToEnd();
+        string output = game.StandardOutput.ReadToEnd();
         game.WaitForExit();
         File.Delete(file);
-        return (Stopwatch.GetElapsedTime(start).TotalSeconds, said);
+        return (Stopwatch.GetElapsedTime(start).TotalSeconds, output);
     }
 }

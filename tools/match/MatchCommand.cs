@@ -16,7 +16,7 @@ static class MatchCommand
         int drill = options.Number("drill", 0, 0, 60,
             does: "wrong ticks that are predicted and rolled back before each tick");
         int clients = options.Number("clients", 0, 0, 6, does: "number of clients that play over a simulated network");
-        var road = new NetworkConditions(options.Number("delay", 40, does: "network delay in milliseconds"),
+        var conditions = new NetworkConditions(options.Number("delay", 40, does: "network delay in milliseconds"),
             options.Number("jitter", 0, does: "variation of the delay in milliseconds"),
             options.Number("loss", 0, 0, 90, does: "lost packets in percent"));
         var mode = Mode(options.Text("mode", "mode of the match, such as Matching or Practice; by default CreateRoom"));
@@ -43,8 +43,8 @@ static class MatchCommand
         int ticks = minutes * 60 * MatchPlan.TickRate;
         if (lobby != null)
         {
-            var (script, people) = LobbyScript.Make(lobby, content, seed);
-            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game,
+            var (script, players) = LobbyScript.Create(lobby, content, seed);
+            return new ClientMatch(content, script, players, seed, conditions) { End = GamePlayStatus.Game,
                 RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks,
                 Console.Out, record, dump);
         }
@@ -54,7 +54,8 @@ static class MatchCommand
             var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
             if (servers != null) return new MatchOnServer(content, crowd, [.. players], servers).Run(ticks, Console.Out,
                 record, dump);
-            return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, Console.Out, record, dump);
+            return new ClientMatch(content, crowd, [.. players], seed, conditions).Run(ticks, Console.Out, record,
+                dump);
         }
 
         if (mode == MatchModeType.LadderMatching && heroes == null && replay == null)

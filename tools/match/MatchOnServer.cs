@@ -10,9 +10,9 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
 {
     const double MaxStep = 0.1;
 
-    public int Run(int ticks, TextWriter to, string? record, string? dump) => MainLoop.Run(async () =>
+    public int Run(int ticks, TextWriter output, string? record, string? dump) => MainLoop.Run(async () =>
     {
-        using var crowd = new ClientGroup(players.Length + 1, ticks, GamePlayStatus.Finished, to)
+        using var crowd = new ClientGroup(players.Length + 1, ticks, GamePlayStatus.Finished, output)
         {
             CreateMessage = static player => new PlayerChoice { HeroIndex = player.HeroIndex, Lock = player.Lock,
                 IsConfirmStartGame = player.IsConfirmStartGame }

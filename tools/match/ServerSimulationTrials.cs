@@ -11,7 +11,7 @@ namespace Velmora.Tools;
 /// </summary>
 sealed class ServerSimulationTrials(Sim.Content content, string folder)
 {
-    const int LongestMatch = 45 * 60 * MatchPlan.TickRate, TicksPerFrame = 3, MaxSeconds = 150, MaxClients = 4;
+    const int MaxMatchTicks = 45 * 60 * MatchPlan.TickRate, TicksPerFrame = 3, MaxSeconds = 150, MaxClients = 4;
 
     static readonly MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>()
         .Where(static mode => MatchMode.Of(mode).Seats > 1)];
@@ -49,7 +49,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
             (last, _) => judged.SetResult(last.Checksum()), _ =>
             judged.SetException(new InvalidOperationException("the match was called off")),
                 judged.SetException) { Words = new("") };
-        using var crowd = new ClientGroup(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
+        using var crowd = new ClientGroup(clients, MaxMatchTicks, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 
         while (!crowd.IsOver)
@@ -64,14 +64,14 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
             crowd.Update((double)TicksPerFrame / MatchPlan.TickRate);
         }
         referee.FinishWithBots(relay.Log);
-        string? fault = crowd.Difference
+        string? error = crowd.Difference
             ?? (judged.Task.Wait(TimeSpan.FromMinutes(5)) ? judged.Task.Result == crowd.End
                 ? null : "the referee saw another end" : "the referee saw no end");
         Interlocked.Add(ref ticks, relay.Log.Count);
-        if (fault == null) return true;
+        if (error == null) return true;
         string kept = Path.Combine(folder, $"apart-{seed}.match");
         using (var file = File.Create(kept)) relay.Log.Save(file, plan.Config.ToByteArray());
-        Console.Error.WriteLine($"match {seed} ({mode}): {fault}. Its ticks are saved in {kept}");
+        Console.Error.WriteLine($"match {seed} ({mode}): {error}. Its ticks are saved in {kept}");
         return false;
 
         void Join(int i)

@@ -12,7 +12,7 @@ static class TestMatchRoom
     /// <param name="room">name of the room; by default one that nobody can guess</param>
     /// <returns>the requests with which the players enter the match</returns>
     public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode,
-        Properties? has = null, string rules = "",
+        Properties? extraProperties = null, string rules = "",
         string? room = null)
     {
         room ??= RoomProperties.NewName();
@@ -20,10 +20,10 @@ static class TestMatchRoom
             { RoomProperties.HasStarted, true } };
         for (int i = 0; i < players.Count; i++)
             properties.Add(RoomProperties.GetSideKey(players[i].SignedIn!.User.Id), i % 2);
-        properties.Merge(has ?? []);
+        properties.Merge(extraProperties ?? []);
         var guests = players.Select(player => new RoomClientIdentity("eu", rules, player.Id, 1)).ToArray();
         for (int i = 0; i < players.Count; i++)
-            await players[i].Request(new SeekRoom(guests[i], Next(), i == 0 ? JoinMethod.Create : JoinMethod.Join, room,
+            await players[i].Request(new JoinRoom(guests[i], Next(), i == 0 ? JoinMethod.Create : JoinMethod.Join, room,
                 Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties,
                     PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));
         return [.. guests.Select(client => new EnterMatch(client, room))];

@@ -26,7 +26,7 @@ sealed class BalanceTracker
 
     public async Task Begin() => sums = await Read();
 
-    public void Note(Currency what, long change) => sums[(int)what] += change;
+    public void AddChange(Currency currency, long change) => sums[(int)currency] += change;
 
     /// <summary>Takes over these balances from the server after a failed request.</summary>
     public Task Resync(params Currency[] goods)
@@ -39,15 +39,15 @@ sealed class BalanceTracker
     public async Task Follow(params Currency[] goods)
     {
         var now = await Read();
-        foreach (var what in goods) sums[(int)what] = now[(int)what];
+        foreach (var currency in goods) sums[(int)currency] = now[(int)currency];
     }
 
     /// <returns>one line for each balance that differs from the server's</returns>
     public async Task<List<string>> Close()
     {
         var now = await Read();
-        return [.. Enum.GetValues<Currency>().Where(what => now[(int)what] != sums[(int)what])
-            .Select(what => $"{what}: {now[(int)what]} on the server instead of {sums[(int)what]}")];
+        return [.. Enum.GetValues<Currency>().Where(currency => now[(int)currency] != sums[(int)currency])
+            .Select(currency => $"{currency}: {now[(int)currency]} on the server instead of {sums[(int)currency]}")];
     }
 
     /// <summary>Reads the balances from the server, not from the client's cache.</summary>
@@ -57,13 +57,13 @@ sealed class BalanceTracker
         for (; ; await Task.Delay(500))
         {
             var account = await Find<Account>();
-            var gear = await Find<HeirloomInventory>();
+            var inventory = await Find<HeirloomInventory>();
             var home = await Find<PetInfo>();
-            if (account == null || gear == null || home == null) continue;
+            if (account == null || inventory == null || home == null) continue;
             return
             [
-                account.coin, account.voucher, account.cash, gear.keyCount,
-                gear.infos.Sum(static piece => (long)piece.debris),
+                account.coin, account.voucher, account.cash, inventory.keyCount,
+                inventory.infos.Sum(static heirloom => (long)heirloom.debris),
                 home.diamond, home.goldfish, home.silverfish
             ];
         }

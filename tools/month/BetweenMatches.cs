@@ -9,39 +9,39 @@ namespace Velmora.Tools;
 // What the player does between matches.
 sealed partial class MonthPlayer
 {
-    async Task TakePresents()
+    async Task ClaimDailyRewards()
     {
         if (SignInView.Days is { NextReward: { } day })
         {
-            var (outcome, got) = await Store.Execute(new ClaimSignInReward(day));
+            var (outcome, reward) = await Store.Execute(new ClaimSignInReward(day));
             if (outcome == Outcome.Failed) await tally.Resync(Currency.Coins);
-            else if (got is { Kind: RewardKind.Coins }) Earn(got.Count);
+            else if (reward is { Kind: RewardKind.Coins }) Earn(reward.Count);
         }
         if (!DailyGift.IsReceived)
             if (await DailyGift.Claim() is (not Outcome.Failed, var coins)) Earn(coins);
             else await tally.Resync(Currency.Coins);
     }
 
-    async Task TakeLetters()
+    async Task ClaimMail()
     {
         var mails = new MailBox(static _ => { });
         await mails.Load();
         foreach (var mail in mails.Mails.Where(static mail => !mail.IsOpen).ToArray()) mails.Open(mail);
         var gifts = (await mails.Claim(mails.Mails)).Money;
         report.ClaimedMails += gifts.Count;
-        tally.Note(Currency.Coins, gifts.Sum(static gift => gift.Count));
+        tally.AddChange(Currency.Coins, gifts.Sum(static reward => reward.Count));
         if (mails.HasRewards) await tally.Resync(Currency.Coins);
     }
 
-    async Task TakeRewards()
+    async Task ClaimSeasonRewards()
     {
-        if (Player.todaysChallenges is { } day
+        if (CurrentUser.todaysChallenges is { } day
             && day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)
                 .ToArray() is { Length: > 0 } done)
         {
             var (paid, tasks) = await Store.Execute(new ClaimTaskRewards(day.day, done));
             Earn(tasks?.Coins ?? 0);
-            tally.Note(Currency.Vouchers, tasks?.Vouchers ?? 0);
+            tally.AddChange(Currency.Vouchers, tasks?.Vouchers ?? 0);
             if (paid == Outcome.Failed) await tally.Resync(Currency.Coins, Currency.Vouchers);
         }
 
@@ -49,76 +49,79 @@ sealed partial class MonthPlayer
         await season.Signin();
         if (season.Open is { Length: > 0 } open)
         {
-            var (outcome, got) = await season.ClaimRewards(open);
+            var (outcome, rewards) = await season.ClaimRewards(open);
             if (outcome == Outcome.Failed) await tally.Resync(Currency.Coins);
-            else if (outcome == Outcome.Done) Earn(got.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
+            else if (outcome == Outcome.Done)
+                Earn(rewards.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
         }
         while (TreasureChest.CurrentStage is { IsFull: true } or { Openable: > 0 })
         {
-            int keys = Player.Gear.keyCount;
+            int keys = CurrentUser.Heirlooms.keyCount;
             bool isSmall = !TreasureChest.CurrentStage.IsFull;
-            if (await TreasureChest.Open() is not (_, { } got))
+            if (await TreasureChest.Open() is not (_, { } rewards))
             {
                 await tally.Resync(Currency.Tickets, Currency.Keys, Currency.Parts);
                 break;
             }
-            if (isSmall) report.Chests += (keys - Player.Gear.keyCount) / ChestStage.KeysPerChest;
-            tally.Note(Currency.Keys, Player.Gear.keyCount - keys);
-            tally.Note(Currency.Tickets, got.First(static reward => reward.type == "cash").count);
-            tally.Note(Currency.Parts, got.OfType<RewardInheritInfo>().Sum(static part => part.count));
+            if (isSmall) report.Chests += (keys - CurrentUser.Heirlooms.keyCount) / ChestStage.KeysPerChest;
+            tally.AddChange(Currency.Keys, CurrentUser.Heirlooms.keyCount - keys);
+            tally.AddChange(Currency.Tickets, rewards.First(static reward => reward.type == "cash").count);
+            tally.AddChange(Currency.Parts, rewards.OfType<RewardInheritInfo>().Sum(static part => part.count));
         }
     }
 
     /// <summary>Buys heroes first, then skins.</summary>
     async Task Spend()
     {
-        while ((Wish(ShopCatalogue.Heroes()) ?? Wish(ShopCatalogue.Skins())) is { } offer && offer.Coins <= Player.Coin)
+        while ((ChooseOffer(ShopCatalogue.Heroes()) ?? ChooseOffer(ShopCatalogue.Skins())) is { } offer
+            && offer.Coins <= CurrentUser.Coin)
         {
             if (!await Pay(Currency.Coins, offer.Coins,
                 Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins)))) break;
             if (offer.Type == UnlockType.Skin) report.Skins++;
             else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
-        while (Player.Gear.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
-            .Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash)
+        while (CurrentUser.Heirlooms.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
+            .Where(static plan => !plan.IsNothing && plan.Cash <= CurrentUser.Cash)
             .MinBy(static plan => plan.Cash) is { } plan
             && await Raise(plan, Currency.Tickets, plan.Cash)) { }
 
-        static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned)
+        static Offer? ChooseOffer(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned)
             .MinBy(static offer => offer.Coins);
     }
 
-    static async Task<Outcome> Do<T>(PlayerAction<T> deed) => (await Store.Execute(deed)).Outcome;
+    static async Task<Outcome> Do<T>(PlayerAction<T> action) => (await Store.Execute(action)).Outcome;
 
-    async Task<bool> Raise(UpgradePlan plan, Currency what, int price)
+    async Task<bool> Raise(UpgradePlan plan, Currency currency, int price)
     {
         long had = Parts();
-        if (!await Pay(what, price, Do(plan.CreateRequest(withVouchers: what == Currency.Vouchers)))) return false;
-        tally.Note(Currency.Parts, Parts() - had);
+        if (!await Pay(currency, price, Do(plan.CreateRequest(withVouchers: currency == Currency.Vouchers))))
+            return false;
+        tally.AddChange(Currency.Parts, Parts() - had);
         return true;
 
-        static long Parts() => Player.Gear.infos.Sum(static piece => (long)piece.debris);
+        static long Parts() => CurrentUser.Heirlooms.infos.Sum(static heirloom => (long)heirloom.debris);
     }
 
-    async Task<bool> Pay(Currency what, int price, Task<Outcome> paying)
+    async Task<bool> Pay(Currency currency, int price, Task<Outcome> paying)
     {
         var outcome = await paying;
-        if (outcome == Outcome.Done) tally.Note(what, -price);
-        else if (outcome == Outcome.Failed) await tally.Resync(what, Currency.Parts);
+        if (outcome == Outcome.Done) tally.AddChange(currency, -price);
+        else if (outcome == Outcome.Failed) await tally.Resync(currency, Currency.Parts);
         return outcome == Outcome.Done;
     }
 
     /// <summary>Only once a day, because the server's clock doesn't advance during the player's visit.</summary>
     async Task LookAfterCat()
     {
-        var (home, player) = (Player.petInfo, new PetPlayer(new PetDoor(), report.Pet));
+        var (home, player) = (CurrentUser.petInfo, new PetPlayer(new PetDoor(), report.Pet));
         player.Count();
         try
         {
             await player.Visit(away: 24);
-            tally.Note(Currency.Diamonds, player.Diamonds - home.diamond);
-            tally.Note(Currency.Goldfish, player.Goldfish - home.goldfish);
-            tally.Note(Currency.Silverfish, player.Silverfish - home.silverfish);
+            tally.AddChange(Currency.Diamonds, player.Diamonds - home.diamond);
+            tally.AddChange(Currency.Goldfish, player.Goldfish - home.goldfish);
+            tally.AddChange(Currency.Silverfish, player.Silverfish - home.silverfish);
         }
         catch (CloudException) { await tally.Resync(Currency.Diamonds, Currency.Goldfish, Currency.Silverfish); }
         player.EndDay();
@@ -126,10 +129,10 @@ sealed partial class MonthPlayer
 
     sealed class PetDoor : IPetHomeActions
     {
-        public PetInfo Info => Player.petInfo;
+        public PetInfo Info => CurrentUser.petInfo;
 
-        public async Task<T> Apply<T>(PlayerAction<T> deed) =>
-            await Store.Execute(deed) is (Outcome.Done, var got) ? got!
-                : throw new CloudException(CloudError.NoResponse, $"{deed} wasn't done");
+        public async Task<T> Apply<T>(PlayerAction<T> action) =>
+            await Store.Execute(action) is (Outcome.Done, var result) ? result!
+                : throw new CloudException(CloudError.NoResponse, $"{action} wasn't done");
     }
 }

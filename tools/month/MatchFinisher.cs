@@ -71,7 +71,7 @@ sealed class MatchFinisher(string folder)
         kept.Begin();
         var input = new TickInput();
         foreach (ref var slot in input.Slots.AsSpan()) slot.Flags = SlotTick.NotPresent;
-        foreach (string breach in RecordingCheck.Run(kept, _ => input)) Console.WriteLine("BROKEN " + breach);
+        foreach (string violation in RecordingCheck.Run(kept, _ => input)) Console.WriteLine("BROKEN " + violation);
         // Absent players count as idle, but here bots play for all of them.
         foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
         File.WriteAllBytes(file + Unfinished, frame.Save());

@@ -23,18 +23,18 @@ static class MonthCommand
     public static int Run(CommandLineOptions options)
     {
         if (options.Flag("serves")) return Serve(options);
-        if (options.Flag("alone")) return Live(options);
+        if (options.Flag("alone")) return PlayAlone(options);
         int count = options.Number("players", 40, 1, 200, does: "number of players");
         int days = options.Number("days", 30, 1, 90, does: "number of days");
         int seed = options.Number("seed", 1, does: "random seed");
-        int haste = options.Number("haste", 10, 1, 12,
+        int speed = options.Number("haste", 10, 1, 12,
             does: "factor by which players search and choose heroes faster than people");
         PlayerProcess.PrintsLog = options.Flag("aloud", "a log of what each player does");
         options.RejectUnknown();
-        return Run(count, days, haste, new Random(seed)).GetAwaiter().GetResult();
+        return Run(count, days, speed, new Random(seed)).GetAwaiter().GetResult();
     }
 
-    static async Task<int> Run(int count, int days, int haste, Random random)
+    static async Task<int> Run(int count, int days, int speed, Random random)
     {
         var folder = Directory.CreateTempSubdirectory("velmora-month");
         var matches = folder.CreateSubdirectory("matches");
@@ -42,15 +42,15 @@ static class MonthCommand
         var ends = new MatchFinisher(matches.FullName) { MinDuration = calendar.Play };
         int port = FreePort();
         var watch = Stopwatch.StartNew();
-        var post = new OperatorChanges(folder.CreateSubdirectory("data").FullName, haste);
+        var post = new OperatorChanges(folder.CreateSubdirectory("data").FullName, speed);
         Process StartServer() =>
-            Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} --haste {haste} --data {post.Data}");
+            Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} --haste {speed} --data {post.Data}");
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
         {
             int matchesADay = MinMatches + i % (MaxMatches - MinMatches + 1);
             string how =
-                $"--alone --server http://127.0.0.1:{port} --number {i} --seed {random.Next()} --haste {haste} "
+                $"--alone --server http://127.0.0.1:{port} --number {i} --seed {random.Next()} --haste {speed} "
                 + $"--matches {matchesADay} --ends {matches.FullName}{(i % PaysOneIn == 0 ? " --pays" : "")}";
             return new PlayerProcess(i, Start(Path.Combine(folder.FullName, i.ToString()), how), ends)
             {
@@ -73,7 +73,7 @@ static class MonthCommand
             PlayerProcess[] present =
                 [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
             Pair(present, day);
-            var lived = Task.WhenAll(present.Select(player => player.Live(word, present)));
+            var lived = Task.WhenAll(present.Select(player => player.PlayDay(word, present)));
             await Task.WhenAny(lived, Task.Delay(random.Next(MaxMillisecondsToCrash)));
             server.Kill();
             await server.WaitForExitAsync();
@@ -128,7 +128,7 @@ static class MonthCommand
     {
         var clock = new AdjustableClock();
         string database = options.Text("database")!, data = options.Text("data")!;
-        int port = options.Number("port", 0), haste = options.Number("haste", 1);
+        int port = options.Number("port", 0), speed = options.Number("haste", 1);
         options.RejectUnknown();
         string? line = Console.ReadLine();
         Task<VelmoraServer>? server = null;
@@ -137,7 +137,7 @@ static class MonthCommand
             clock.Ahead = new(long.Parse(day, CultureInfo.InvariantCulture));
             server ??= VelmoraServer.Start(
                 new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock,
-                    MatchSpeed = haste,
+                    MatchSpeed = speed,
                     SimulationCores = 2 * Environment.ProcessorCount, TransformResult = Forgive });
         }
         return 0;
@@ -147,7 +147,7 @@ static class MonthCommand
     static MatchResult Forgive(MatchResult result) =>
         result.WithoutIdling() with { Seats = [.. result.Seats.Select(static seat => seat with { SawEnd = true })] };
 
-    static int Live(CommandLineOptions options)
+    static int PlayAlone(CommandLineOptions options)
     {
         int number = options.Number("number", 1), seed = options.Number("seed", 1);
         var report = new MonthReport { Matches = options.Number("matches", MinMatches), Pays = options.Flag("pays") };

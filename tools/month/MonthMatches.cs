@@ -11,13 +11,13 @@ sealed partial class MonthPlayer
 {
     static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying];
 
-    PlayerWithoutWindow? road;
+    PlayerWithoutWindow? matchPlayer;
 
     /// <summary>Waits until all players who have another match today are ready, so that they find each other.</summary>
     static async Task Gather()
     {
         Console.WriteLine(HereMark);
-        await Hear();
+        await ReadLine();
     }
 
     /// <param name="team">number of friends who search together; the player leads them, or follows</param>
@@ -25,50 +25,50 @@ sealed partial class MonthPlayer
     {
         if (mode == MatchModeType.Qualifying) await Qualifying.Load();
         var owned = GameData.Heroes.Where(static hero => hero.IsDrawn
-            && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null))
+            && CurrentUser.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null))
             .Select(static hero => hero.Index).ToArray();
         do
         {
-            while (Player.SuspensionTime > 0) await Task.Delay(PollMilliseconds);
-            road = new(app, mode, chance.Next())
+            while (CurrentUser.SuspensionTime > 0) await Task.Delay(PollMilliseconds);
+            matchPlayer = new(app, mode, chance.Next())
                 { Team = team, Follows = follows, Heroes = owned, Invitation = BeInvited,
                     Friend = () => Task.FromResult(friend), Substitute = LetPlay };
             (team, follows) = (1, false);           // if the search fails, the player continues alone
         }
-        while (!await Succeeds(road));
+        while (!await Succeeds(matchPlayer));
         // The match may have been over when the player returned to it.
-        if (road.Result == null || await road.Result.ServerRewards is not { } gains)
+        if (matchPlayer.Result == null || await matchPlayer.Result.ServerRewards is not { } gains)
         {
             await tally.Resync(Currency.Coins, Currency.Tickets, Currency.Keys);
             return;
         }
-        Note(gains);
+        AddGains(gains);
     }
 
-    void Note(MatchOutcome gains)
+    void AddGains(MatchOutcome gains)
     {
         Earn(gains.Coin ?? 0);
-        tally.Note(Currency.Tickets, gains.Cash ?? 0);
-        tally.Note(Currency.Keys, gains.Keys ?? 0);
+        tally.AddChange(Currency.Tickets, gains.Cash ?? 0);
+        tally.AddChange(Currency.Keys, gains.Keys ?? 0);
     }
 
     /// <returns>false if the match was called off or not found</returns>
-    async Task<bool> Succeeds(PlayerWithoutWindow road)
+    async Task<bool> Succeeds(PlayerWithoutWindow player)
     {
-        try { return await road.Play(); }
-        catch (TimeoutException late)
+        try { return await player.Play(); }
+        catch (TimeoutException exception)
         {
-            report.Lost.Add($"day {clock.Days + 1}: {late.Message}");
+            report.Lost.Add($"day {clock.Days + 1}: {exception.Message}");
             string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current);
             GameManager.Leave(app);
             // The server has settled it without the player.
-            if (match != "" && await Store.EndMatch(match) is { } done) Note(done.Result);
+            if (match != "" && await Store.EndMatch(match) is { } done) AddGains(done.Result);
             return false;
         }
     }
 
     static async Task<string?> BeInvited() =>
-        await Hear() is { Length: > 0 } room ? room
+        await ReadLine() is { Length: > 0 } room ? room
             : throw new TimeoutException("timed out waiting for the friend's invitation");
 
     async Task<Frame> LetPlay(string match, Session session)
@@ -88,6 +88,6 @@ sealed partial class MonthPlayer
     void Earn(int coins)
     {
         report.Coins += coins;
-        tally.Note(Currency.Coins, coins);
+        tally.AddChange(Currency.Coins, coins);
     }
 }

@@ -12,15 +12,15 @@ sealed partial class MonthPlayer
     Uri[] servers = [];
     int looks;
 
-    /// <param name="what">what the player did before</param>
-    async Task Compare(string what)
+    /// <param name="lastAction">what the player did before</param>
+    async Task Compare(string lastAction)
     {
         int share = number + looks++;
         string[] pages = [.. PageNumbers.Pages.Where((_, i) => (i + share) % Shares == 0)];
         var (compared, odd) = await PageNumbers.Compare(pages, shown => PageNumbers.Read(app, shown), ReadAnew);
         report.Compared += compared;
         foreach (var (place, (mine, theirs)) in odd)
-            report.Faults.Add($"day {report.Days}, after {what}: {place} shows \"{mine}\" instead of \"{theirs}\"");
+            report.Errors.Add($"day {report.Days}, after {lastAction}: {place} shows \"{mine}\" instead of \"{theirs}\"");
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
         await tally.Follow(Currency.Diamonds);                           // a bowl has yielded some in the meantime
     }
@@ -28,7 +28,7 @@ sealed partial class MonthPlayer
     Task<Dictionary<string, string>> ReadAnew(string[] pages)
     {
         app.Preferences.Save();
-        return AnotherDevice.Look(UserFolder.Combine("preferences.json"), UserFolder.Combine("secrets.json"), servers,
+        return AnotherDevice.Run(UserFolder.Combine("preferences.json"), UserFolder.Combine("secrets.json"), servers,
             device =>
         {
             NotePaid([]);

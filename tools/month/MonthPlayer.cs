@@ -14,8 +14,8 @@ namespace Velmora.Tools;
 /// Simulates a player's life, day by day, with the code of the client: the player signs in, plays, claims rewards,
 /// spends them, and records all changes of their balances. Some requests and responses are lost.
 /// </summary>
-/// <param name="haste">factor by which the player searches and chooses heroes faster than people</param>
-sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher ends, MonthReport report)
+/// <param name="speed">factor by which the player searches and chooses heroes faster than people</param>
+sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher ends, MonthReport report)
 {
     public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ",
         DayWord = "day",
@@ -34,7 +34,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
     LoginManager login = null!;
     int astray;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     public int Run(Uri[] servers) => MainLoop.Run(async () =>
@@ -46,8 +46,8 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
         LocalizationUtil.Use(app.Texts);
         GameScene.Next = static () => new PlayerWithoutWindow.Menu();
         login = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
-        _ = Live();
-        while ((await Hear()).Split(' ') is [DayWord, var day, var role, ..] word)
+        _ = PlayDay();
+        while ((await ReadLine()).Split(' ') is [DayWord, var day, var role, ..] word)
         {
             clock.Ahead = new(long.Parse(day));
             clock.ClientError = wrong[(number + clock.Days) % wrong.Length];
@@ -58,17 +58,17 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
             Console.WriteLine(DoneMark);
         }
         await SignIn();
-        await TakeLetters();
+        await ClaimMail();
         await ReceivePaid();
         await Read();
-        report.Faults.AddRange(await tally.Close());
-        Tell();
+        report.Errors.AddRange(await tally.Close());
+        CompleteReport();
         Console.WriteLine(ReportMark + JsonSerializer.Serialize(report));
         return 0;
     });
 
     /// <summary>Reads the next instruction of the main process. If that has ended, this process ends, too.</summary>
-    static async Task<string> Hear()
+    static async Task<string> ReadLine()
     {
         if (await Task.Run(Console.ReadLine) is { } line) return line;
         Environment.Exit(1);
@@ -76,15 +76,15 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
     }
 
     /// <summary>Updates the client as the window does, but with faster time.</summary>
-    async Task Live()
+    async Task PlayDay()
     {
         for (long before = Stopwatch.GetTimestamp(); ;)
         {
             await Task.Delay(1000 / FramesPerSecond);
-            float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds * haste;
+            float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds * speed;
             before = Stopwatch.GetTimestamp();
             app.Update(time);
-            road?.Update(time);
+            matchPlayer?.Update(time);
         }
     }
 
@@ -105,21 +105,21 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
         if (!tally.HasBegun)
         {
             await Store.Execute(new CompleteTutorial());
-            (Player.isCompletedNoviceGuidance, Player.isCompletedNoviceGuidanceGame) = (true, true);
+            (CurrentUser.isCompletedNoviceGuidance, CurrentUser.isCompletedNoviceGuidanceGame) = (true, true);
             await tally.Begin();
-            Console.WriteLine(PlayerWithoutWindow.IdMark + Player.ObjectId);
+            Console.WriteLine(PlayerWithoutWindow.IdMark + CurrentUser.ObjectId);
         }
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
         while (MenuManager.Instance == null) await Task.Delay(PollMilliseconds);
-        await talks.Open();
+        await chatLog.Open();
     }
 
     /// <param name="friend">account ID of the friend whom the player leads</param>
     async Task Day(string role, string? friend)
     {
         report.Days++;
-        await TakePresents();
-        await TakeLetters();
+        await ClaimDailyRewards();
+        await ClaimMail();
         await Compare("the daily gifts");
         for (int i = 0; i < report.Matches; i++)
         {
@@ -129,26 +129,27 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
             else await Play(modes[(i + clock.Days) % modes.Length]);
             await Compare("a match");
         }
-        await TakeRewards();
+        await ClaimSeasonRewards();
         await Compare("claiming rewards");
         await Shop();
         await Spend();
         await Compare("shopping");
         await LookAfterCat();
         await MakeFriends();
-        await Talk();
+        await ChatWithFriends();
         await Store.WaitForWrites();
         report.Season = Math.Max(report.Season, BattlePassManager.Instance.Season.level);
         if (report.Days == 7) report.HeroesAfterWeek = HeroesOwned;
     }
 
     static int HeroesOwned =>
-        GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null));
+        GameData.Heroes.Count(static hero => CurrentUser.unlockHero.GetValueOrDefault(hero.HeroName,
+            hero.Price == null));
 
-    void Tell()
+    void CompleteReport()
     {
         report.Heroes = HeroesOwned;
-        report.Level = Player.PlayerLevel;
+        report.Level = CurrentUser.PlayerLevel;
         report.LostMessages = astray;
         report.Doubts = tally.Doubts;
     }

@@ -63,5 +63,5 @@ sealed class MonthReport
     public List<string> Lost { get; set; } = [];
 
     /// <summary>Differences between what the player was told and the server's data.</summary>
-    public List<string> Faults { get; set; } = [];
+    public List<string> Errors { get; set; } = [];
 }

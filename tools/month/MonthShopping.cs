@@ -25,19 +25,19 @@ sealed partial class MonthPlayer
         Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.easy), HasStandIns = true };
         PaymentSimulator.Ask = static _ => Task.FromResult(true);
         PaymentSimulator.Manner = (SimulatorBehaviour)(number % Enum.GetValues<SimulatorBehaviour>().Length);
-        PaymentChannel.Wait = milliseconds => Task.Delay(milliseconds / haste);
+        PaymentChannel.Wait = milliseconds => Task.Delay(milliseconds / speed);
     }
 
     async Task Shop()
     {
         await ReceivePaid();
         if (!report.Pays) return;
-        if (!Player.Account.isBuyNoviceGiftPack)
+        if (!CurrentUser.Account.isBuyNoviceGiftPack)
         {
             PendingPurchase.Pack ??= (PackHero, PackSkin);
             await TopUp(PaymentChannel.Current.Pack!);
         }
-        if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime())
+        if (CurrentUser.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime())
             await TopUp(Products.FindByKey(Products.MonthlyCard)!);
         var season = BattlePassManager.Instance;
         if (!season.Season.isBuyElite && await Afford(SeasonPass.ElitePrice))
@@ -48,7 +48,7 @@ sealed partial class MonthPlayer
 
     async Task OpenHeroChest(BattlePassManager season)
     {
-        string choice = Player.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
+        string choice = CurrentUser.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
         var outcome = await season.ClaimChest(choice);
         if (outcome == Outcome.Done && choice == "") Earn(ClaimHeroChest.Coins);
         else if (outcome == Outcome.Failed) await tally.Resync(Currency.Coins);
@@ -65,7 +65,7 @@ sealed partial class MonthPlayer
             case 1: await BuyOne(ShopCatalogue.Discounts()); break;
             case 2: await BuyOne(ShopCatalogue.Emoticons()); break;
             case 3: await BuyOne(ShopCatalogue.Skins()); break;
-            case 4 when Player.Gear.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
+            case 4 when CurrentUser.Heirlooms.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
                 .FirstOrDefault(static plan => !plan.IsNothing) is { } plan
                 && await Afford(plan.Vouchers):
                 await Raise(plan, Currency.Vouchers, plan.Vouchers);
@@ -86,9 +86,10 @@ sealed partial class MonthPlayer
 
     async Task<bool> Afford(int vouchers)
     {
-        if (Player.Voucher < vouchers)
-            await TopUp(PaymentChannel.Current.Offers.First(product => product.Vouchers >= vouchers - Player.Voucher));
-        return Player.Voucher >= vouchers;
+        if (CurrentUser.Voucher < vouchers)
+            await TopUp(PaymentChannel.Current.Offers.First(product =>
+                product.Vouchers >= vouchers - CurrentUser.Voucher));
+        return CurrentUser.Voucher >= vouchers;
     }
 
     async Task TopUp(ProductInfo product)
@@ -112,8 +113,8 @@ sealed partial class MonthPlayer
         {
             int arrived = Server.CountDelivered(product.Key) - delivered.GetValueOrDefault(product.Key);
             delivered[product.Key] = Server.CountDelivered(product.Key);
-            tally.Note(Currency.Vouchers, arrived * product.Vouchers);
-            if (product.Key == Products.NoviceGiftPack) tally.Note(Currency.Coins, arrived * PackCoins);
+            tally.AddChange(Currency.Vouchers, arrived * product.Vouchers);
+            if (product.Key == Products.NoviceGiftPack) tally.AddChange(Currency.Coins, arrived * PackCoins);
         }
     }
 }

@@ -39,8 +39,8 @@ static class MonthTables
     static bool AreClosed(MonthReport[] players)
     {
         foreach (var (i, player) in players.Index())
-            foreach (string fault in player.Faults) Console.WriteLine($"missed  player {i + 1}: {fault}");
-        bool areClosed = players.All(static player => player.Faults.Count == 0);
+            foreach (string error in player.Errors) Console.WriteLine($"missed  player {i + 1}: {error}");
+        bool areClosed = players.All(static player => player.Errors.Count == 0);
         if (areClosed)
             Console.WriteLine($"ok      the balances of {players.Length} players are what they were told: {string.Join(", ", Enum.GetNames<Currency>())}");
         return areClosed;
@@ -53,13 +53,14 @@ static class MonthTables
     static bool AreTold(MonthReport[] players, int letters)
     {
         HashSet<string> written = [.. players.SelectMany(static player => player.Written)];
-        HashSet<string> heard = [.. players.SelectMany(static player => player.Heard)];
-        foreach (string unheard in written.Except(heard)) Console.WriteLine("missed  message not received: " + unheard);
-        foreach (string unsaid in heard.Except(written))
+        HashSet<string> messages = [.. players.SelectMany(static player => player.Heard)];
+        foreach (string unheard in written.Except(messages))
+            Console.WriteLine("missed  message not received: " + unheard);
+        foreach (string unsaid in messages.Except(written))
             Console.WriteLine("missed  message received, but never sent: " + unsaid);
         foreach (var (i, player) in players.Index())
             if (player.ClaimedMails != letters) Console.WriteLine($"missed  player {i + 1} has got {player.ClaimedMails} of {letters} mails to all players");
-        bool areTold = written.SetEquals(heard) && players.All(player => player.ClaimedMails == letters);
+        bool areTold = written.SetEquals(messages) && players.All(player => player.ClaimedMails == letters);
         if (areTold)
             Console.WriteLine($"ok      {written.Count} messages and {letters} mails to all players have arrived");
         return areTold;

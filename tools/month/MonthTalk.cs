@@ -6,9 +6,9 @@ namespace Velmora.Tools;
 // How the player makes friends, and sends them messages.
 sealed partial class MonthPlayer
 {
-    const int MostFriends = 3;
+    const int MaxFriends = 3;
 
-    readonly ChatLog talks = new();
+    readonly ChatLog chatLog = new();
 
     static TapChatAPI Chat => TapChatAPI.Instance;
 
@@ -17,16 +17,16 @@ sealed partial class MonthPlayer
         var friends = TapFriendsAPI.Instance;
         foreach (var request in await friends.QueryFriendRequestList() ?? [])
             friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        if (Player.friendInfos.Count < MostFriends
-            && Player.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger)
+        if (CurrentUser.friendInfos.Count < MaxFriends
+            && CurrentUser.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger)
             friends.AddFriend(stranger.User.Id);
         await Outbox.Instance.Deliver();
     }
 
-    async Task Talk()
+    async Task ChatWithFriends()
     {
-        foreach (var friend in Player.friendInfos.ToArray())
-            talks.Send(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
+        foreach (var friend in CurrentUser.friendInfos.ToArray())
+            chatLog.Send(friend.User.Id, $"day {clock.Days + 1}: I have {CurrentUser.Coin} coins now");
         await Outbox.Instance.Deliver();
     }
 
@@ -35,7 +35,7 @@ sealed partial class MonthPlayer
     {
         foreach (string friend in Chat.messageRecordings.Keys.ToArray()) await Chat.OnRead(friend);
         foreach (var message in Chat.messageRecordings.Values.SelectMany(static messages => messages))
-            (message.From == Player.ObjectId ? report.Written
+            (message.From == CurrentUser.ObjectId ? report.Written
                 : report.Heard).Add($"{message.Conversation.Id} {message.Number} {message.Text}");
     }
 }

@@ -24,8 +24,8 @@ sealed class OperatorChanges
         documentOptions: comments)!;
 
     /// <param name="folder">for a copy of the game's data with its own rows</param>
-    /// <param name="haste">factor by which searches stop waiting for more players sooner</param>
-    public OperatorChanges(string folder, int haste)
+    /// <param name="speed">factor by which searches stop waiting for more players sooner</param>
+    public OperatorChanges(string folder, int speed)
     {
         Data = folder;
         foreach (string kept in Directory.GetFileSystemEntries(DataPath.Root))
@@ -38,8 +38,8 @@ sealed class OperatorChanges
         foreach (var wait in (QuickMatchTimeItem[])[.. searches.time.quickModeTime, .. searches.time.normalModeTime,
             .. searches.time.liveModeTime])
             (wait.minTime, wait.maxTime, wait.changeTime) =
-                (Math.Max(MinSeconds, wait.minTime / haste), Math.Max(MinSeconds, wait.maxTime / haste),
-                    [.. wait.changeTime.Select(time => time / haste)]);
+                (Math.Max(MinSeconds, wait.minTime / speed), Math.Max(MinSeconds, wait.maxTime / speed),
+                    [.. wait.changeTime.Select(time => time / speed)]);
         searches.Write(folder);
     }
 

@@ -37,27 +37,27 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     public void Kill() => program.Kill();
 
     /// <param name="others">all players who take part on this day</param>
-    public async Task Live(string day, PlayerProcess[] others)
+    public async Task PlayDay(string day, PlayerProcess[] others)
     {
         (round, hasInvited) = (0, false);
         string role = Follower != null ? $"{MonthPlayer.LeadsWord} {await Follower.id.Task}"
             : Leader != null ? MonthPlayer.FollowsWord : MonthPlayer.AloneWord;
-        Say($"{day} {role}");
-        await Hear(MonthPlayer.DoneMark, others);
+        SendLine($"{day} {role}");
+        await WaitForLine(MonthPlayer.DoneMark, others);
         if (!hasInvited) Invite("");            // the friend mustn't wait any longer
     }
 
     public async Task<MonthReport> Close()
     {
-        Say(MonthPlayer.EndWord);
-        var report = JsonSerializer.Deserialize<MonthReport>(await Hear(MonthPlayer.ReportMark, []))!;
+        SendLine(MonthPlayer.EndWord);
+        var report = JsonSerializer.Deserialize<MonthReport>(await WaitForLine(MonthPlayer.ReportMark, []))!;
         await program.WaitForExitAsync();           // until then, it writes to its folder
         return report;
     }
 
-    void Say(string line) => program.StandardInput.WriteLine(line);
+    void SendLine(string line) => program.StandardInput.WriteLine(line);
 
-    async Task<string> Hear(string mark, PlayerProcess[] others)
+    async Task<string> WaitForLine(string mark, PlayerProcess[] others)
     {
         while (await program.StandardOutput.ReadLineAsync() is { } line)
             if (line.StartsWith(mark)) return line[mark.Length..];
@@ -79,7 +79,7 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     void Invite(string room)
     {
         hasInvited = true;
-        Follower?.Say(room);
+        Follower?.SendLine(room);
     }
 
     /// <summary>Lets the players begin as soon as all who play another match today are ready.</summary>
@@ -89,7 +89,7 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
         {
             round++;
             PlayerProcess[] still = [.. others.Where(player => player.Matches >= round)];
-            if (still.All(player => player.round >= round)) foreach (var player in still) player.Say("");
+            if (still.All(player => player.round >= round)) foreach (var player in still) player.SendLine("");
         }
     }
 }

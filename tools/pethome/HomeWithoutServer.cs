@@ -19,10 +19,10 @@ sealed class HomeWithoutServer : IPetHomeActions
     public PetInfo Info => home.As<PetInfo>();
 
     /// <param name="hours">when the player visits on each day</param>
-    public static PetLife Live(int seed, int days, float[] hours) =>
-        new HomeWithoutServer(seed).Live(days, hours).GetAwaiter().GetResult();
+    public static PetLife Play(int seed, int days, float[] hours) =>
+        new HomeWithoutServer(seed).Play(days, hours).GetAwaiter().GetResult();
 
-    async Task<PetLife> Live(int days, float[] hours)
+    async Task<PetLife> Play(int days, float[] hours)
     {
         var life = new PetLife();
         var player = new PetPlayer(this, life);
@@ -44,9 +44,9 @@ sealed class HomeWithoutServer : IPetHomeActions
                 $"balances {Info.diamond}, {Info.goldfish}, {Info.silverfish} instead of {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
     }
 
-    public Task<T> Apply<T>(PlayerAction<T> deed)
+    public Task<T> Apply<T>(PlayerAction<T> action)
     {
-        T got = deed.Apply(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
-        return Task.FromResult(got);
+        T result = action.Apply(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
+        return Task.FromResult(result);
     }
 }

@@ -18,7 +18,7 @@ static class PetHomeCommand
         Print(days, visits.Select(row =>
         {
             var players = new PetLife[count];
-            Parallel.For(0, count, i => players[i] = HomeWithoutServer.Live(seed + i, days, row.Hours));
+            Parallel.For(0, count, i => players[i] = HomeWithoutServer.Play(seed + i, days, row.Hours));
             return ($"{row.Hours.Length} times a day ({row.Minutes} min)", players);
         }));
         return 0;
@@ -36,7 +36,7 @@ static class PetHomeCommand
                 + $"{string.Join(", ", shown.Select(day => Median(p => p.Levels[Math.Min(day, p.Levels.Count) - 1]))),-32} {Median(static p => p.Home),4} "
                 + $"{$"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}",15} "
                 + $"{all.Average(static p => (float)p.Rolls / p.Levels.Count),12:0} {all.Average(static p => (float)p.DullDays / p.Levels.Count),13:0%}, "
-                + $"in a row {Median(static p => p.LongestDull)}, at most {all.Max(static p => p.LongestDull)}");
+                + $"in a row {Median(static p => p.MaxDullTime)}, at most {all.Max(static p => p.MaxDullTime)}");
 
             int Median(Func<PetLife, int> of) => all.Select(of).Order().ElementAt(all.Length / 2);
         }

@@ -13,7 +13,7 @@ sealed class PetLife
     /// <summary>Days without anything new: all of them, those in a row until now, and the longest row.</summary>
     public int DullDays { get; set; }
     public int Dull { get; set; }
-    public int LongestDull { get; set; }
+    public int MaxDullTime { get; set; }
 
     /// <summary>Ends a day.</summary>
     public void Close(bool isNew, int level, int home, int finds)
@@ -23,6 +23,6 @@ sealed class PetLife
         Finds = finds;
         Dull = isNew ? 0 : Dull + 1;
         if (!isNew) DullDays++;
-        LongestDull = Math.Max(LongestDull, Dull);
+        MaxDullTime = Math.Max(MaxDullTime, Dull);
     }
 }

@@ -6,7 +6,7 @@ interface IPetHomeActions
     PetInfo Info { get; }
 
     /// <exception cref="CloudException">The action was rejected, or there was no response.</exception>
-    Task<T> Apply<T>(PlayerAction<T> deed);
+    Task<T> Apply<T>(PlayerAction<T> action);
 }
 
 /// <summary>
@@ -92,16 +92,16 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
         var roll = await door.Apply(new RollDice(Info.dicePosition, multiple));
         life.Rolls++;
         Diamonds -= multiple;
-        Take(roll.Kind, roll.Amount);
+        AddGain(roll.Kind, roll.Amount);
     }
 
     async Task Draw()
     {
         var prize = await door.Apply(new DrawCard(new bool[5]));
-        Take(prize.Kind, prize.Amount);
+        AddGain(prize.Kind, prize.Amount);
     }
 
-    void Take(CardRarityEnum kind, long amount)
+    void AddGain(CardRarityEnum kind, long amount)
     {
         if (kind == CardRarityEnum.Diamond) Diamonds += (int)amount;
         else if (kind == CardRarityEnum.SilverFish) Silverfish += (int)amount;

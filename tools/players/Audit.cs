@@ -47,10 +47,10 @@ static class Audit
                 gear.Owner == accountId)?.Row.As<HeirloomInventory>().keyCount ?? 0,
                 own.Sum(m => m.Gains.Keys ?? 0));
 
-            void Compare(string what, int has, int right)
+            void Compare(string name, int actual, int expected)
             {
-                if (has != right)
-                    errors.Add($"{accountId} has {has} {what} instead of {right}, after {own.Length} matches");
+                if (actual != expected)
+                    errors.Add($"{accountId} has {actual} {name} instead of {expected}, after {own.Length} matches");
             }
         }
         Console.WriteLine($"{results.Length} matches were settled, with {booked.Count} results for players");

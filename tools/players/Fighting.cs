@@ -25,11 +25,11 @@ sealed partial class PlayerWithoutWindow
         if (polls % InputsPerSkillUpgrade == 0)
             session.SendCommand(Slot, new OptionSkillCommand { LevelUpSkillId = chance.Next(1, 4) });
         bool isHurt = unit.BaseStats.Health.Value * 3 < unit.BaseStats.Health.MaxValue;
-        var way = palaces[isHurt ? unit.TeamID : 1 - unit.TeamID] + detour - frame.Get<Transform2D>(hero).Position;
-        var input = new Input { Direction = Input.ConvertDirectionSet(way.Normalized) };
+        var offset = palaces[isHurt ? unit.TeamID : 1 - unit.TeamID] + detour - frame.Get<Transform2D>(hero).Position;
+        var input = new Input { Direction = Input.ConvertDirectionSet(offset.Normalized) };
         if (polls++ % InputsPerAttack == 0)
             AIUtils.Cast(ref input, (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1),
-                way.Normalized * 4);
+                offset.Normalized * 4);
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 }

@@ -21,9 +21,9 @@ sealed partial class PlayerWithoutWindow
     GamePlayStatus Status => session!.Verified.Global.Status;
     int Slot => session!.LocalSlots[0];
     bool IsWatching => session!.LocalSlots.Count == 0;
-    RuntimePlayer? Own => session!.Verified.GetPlayerData(Slot);
+    RuntimePlayer? OwnRecord => session!.Verified.GetPlayerData(Slot);
 
-    IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount)
+    IEnumerable<RuntimePlayer> Players => Enumerable.Range(0, session!.Verified.PlayerCount)
         .Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
 
     /// <summary>
@@ -33,7 +33,7 @@ sealed partial class PlayerWithoutWindow
     async Task FindMatch()
     {
         if (State is LobbyState.Home) await Set();
-        await Until(() =>
+        await WaitUntil(() =>
         {
             if (State is LobbyState.Home { Why: var reason })
                 throw new TimeoutException("returned to the menu: " + (reason == "" ? "no reason given" : reason));
@@ -42,7 +42,7 @@ sealed partial class PlayerWithoutWindow
             if (Team > 1 && !Follows && !hasInvited)
             {
                 hasInvited = true;
-                _ = Call(room);
+                _ = InviteFriends(room);
             }
             if (Lobby.Team.CanStart && room.PlayerCount >= (returningFriends > 0 ? returningFriends : Team)
                 && (Follows || Team == 1
@@ -52,16 +52,16 @@ sealed partial class PlayerWithoutWindow
         }, "a match");
     }
 
-    async Task Call(Online.Room room)
+    async Task InviteFriends(Online.Room room)
     {
         for (int called = 1; called < Team; called++)
             if (await Friend() is { } friend)
                 // The other request makes sure that the server has received the invitation, even if the connection
                 // breaks right now.
                 while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
-                    || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null)
+                    || await Cloud.OrDefault(static () => Cloud.Connection.Request(new ListRegions())!) == null)
                         await Task.Delay(1000);
-        Say(RoomMark + room.Name);
+        Print(RoomMark + room.Name);
     }
 
     static LobbyState State => GameLobby.Instance.State;
@@ -71,7 +71,7 @@ sealed partial class PlayerWithoutWindow
     {
         if (app.Time < nextSearch) return;
         nextSearch = app.Time + 3;
-        Say($"searches with {room.PlayerCount} players in the room");
+        Print($"searches with {room.PlayerCount} players in the room");
         Lobby.Team.OnStartMatching();
     }
 
@@ -85,7 +85,7 @@ sealed partial class PlayerWithoutWindow
         if (row.HasTeamRoom && Follows) Lobby.Follow((await Invitation())!, mode);
         else if (row.Opponents == Opponents.Guests) await OpenRoom();
         else Lobby.PlayGame((int)mode);
-        await Until(static () => State is not LobbyState.Home, "the lobby");
+        await WaitUntil(static () => State is not LobbyState.Home, "the lobby");
     }
 
     /// <summary>The first player opens a room. The others find it in the list, or by its access code.</summary>
@@ -94,12 +94,12 @@ sealed partial class PlayerWithoutWindow
         Lobby.PlayGame((int)mode);
         if (mode == MatchModeType.CreateRoom)
         {
-            await Until(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
+            await WaitUntil(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
             if (!Follows) Lobby.CreateRoom(Key);
             else if (Key == "0") Lobby.JoinRoom(Lobby.OpenRooms.First().Name);
             else Lobby.JoinByKey(Key, "there is no room with this access code");
         }
-        await Until(() => MenuManager.Room != null, "the room");
+        await WaitUntil(() => MenuManager.Room != null, "the room");
         Lobby.IncompleteStartRequested += static begin => begin();
     }
 
@@ -118,7 +118,7 @@ sealed partial class PlayerWithoutWindow
         else if (IsClone && !room.Properties.Get(RoomProperties.AreClones)) Lobby.ChangeCloneState();
         else
         {
-            Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
+            Print($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
             Lobby.StartGame();
         }
     }
@@ -138,7 +138,7 @@ sealed partial class PlayerWithoutWindow
         if (!check.IsOver) return true;
         IsLate = false;
         returningFriends = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
-        Say(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm"
+        Print(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm"
             : $"is suspended for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);
         session = null;
@@ -152,44 +152,45 @@ sealed partial class PlayerWithoutWindow
     /// </summary>
     async Task Pick()
     {
-        await Until(static () => Lobby.Records != null, "a seat");
+        await WaitUntil(static () => Lobby.Records != null, "a seat");
         for (int hero = session!.Verified.Config.Seed; Status <= GamePlayStatus.Lobby
-            && Own is not { Lock: true }; hero = chance.Next(GameData.Heroes.Length))
+            && OwnRecord is not { Lock: true }; hero = chance.Next(GameData.Heroes.Length))
         {
-            int mine = Own?.HeroIndex ?? -1, wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
-            if (session.Verified.Global.isBanPick && Own is not { IsBanPick: true }) await Task.Delay(100);
+            int mine = OwnRecord?.HeroIndex ?? -1, wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
+            if (session.Verified.Global.isBanPick && OwnRecord is not { IsBanPick: true }) await Task.Delay(100);
             else if (GameData.Heroes[wanted].IsDrawn && HeroCollection.Owns(GameData.Heroes[wanted])
                 && Heroes?.Contains(wanted) != false)
             {
                 Lobby.Records!.Choose(wanted, isLock: mine >= 0);
-                await Until(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby, "an answer of the match");
+                await WaitUntil(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby,
+                    "an answer of the match");
             }
         }
-        if (Own is not { Lock: true, HeroIndex: >= 0 and var chosen }) Say("couldn't lock his hero");
-        else if (!session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
+        if (OwnRecord is not { Lock: true, HeroIndex: >= 0 and var chosen }) Print("couldn't lock his hero");
+        else if (!session.Verified.Config.IsClone) Print($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
     }
 
     void NoteTurns(Frame frame)
     {
         if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby
             || choosingTeams.ContainsKey((int)frame.Global.BanPickStep)) return;
-        choosingTeams[(int)frame.Global.BanPickStep] = string.Concat(People.Where(p => p.IsBanPick)
+        choosingTeams[(int)frame.Global.BanPickStep] = string.Concat(Players.Where(p => p.IsBanPick)
             .Select(p => p.TeamID));
     }
 
     /// <summary>Checks that no hero was chosen twice: within a team, and on the ladder in the whole match.</summary>
-    void TellHeroes()
+    void PrintHeroes()
     {
         bool isLadder = session!.Verified.Global.isBanPick;
-        if (isLadder) Say("order of teams: " + string.Join(' ', choosingTeams.Values));
-        if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID)
+        if (isLadder) Print("order of teams: " + string.Join(' ', choosingTeams.Values));
+        if (session.Verified.Config.IsClone && Players.GroupBy(p => p.TeamID)
             .Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
             throw new InvalidOperationException("the players of a team have different heroes");
         if (!session.Verified.Config.IsClone
-            && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex))
+            && Players.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex))
                 .FirstOrDefault(same => same.Count() > 1) is { } twice)
             throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} was chosen twice");
         if (IsWatching) return;
-        Say($"{PlayMark}{GameData.Heroes[Own!.HeroIndex].HeroName} in team {Own.TeamID}");
+        Print($"{PlayMark}{GameData.Heroes[OwnRecord!.HeroIndex].HeroName} in team {OwnRecord.TeamID}");
     }
 }

@@ -22,7 +22,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         PlaceMark = "AT ", IdMark = "ID ";
     const int FramesPerSecond = 30;
 
-    static readonly TimeSpan longestMatch = TimeSpan.FromMinutes(40);
+    static readonly TimeSpan maxMatchTime = TimeSpan.FromMinutes(40);
 
     public sealed class Menu : Scene
     {
@@ -75,7 +75,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 
     static MenuManager Lobby => MenuManager.Instance!;
 
-    static void Say(string what) => Console.WriteLine(what);
+    static void Print(string text) => Console.WriteLine(text);
 
     public int Run(Uri[] servers) => MainLoop.Run(async () =>
     {
@@ -83,31 +83,31 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         GameScene.Next = static () => new Menu();
         var entering = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
         app.Scheduler.Every(this, 1, app.Preferences.Save);        // the window does the same
-        _ = Live();
+        _ = RunUpdates();
         if (!await entering)
         {
-            Say("can't sign in");
+            Print("can't sign in");
             return 1;
         }
         await TapDataStorage.Instance.Execute(new CompleteTutorial());
         UserManager.Instance.isCompletedNoviceGuidance = UserManager.Instance.isCompletedNoviceGuidanceGame = true;
-        Say($"signed in as {UserManager.Instance.UserName}");
-        if (Follows) Say(IdMark + UserManager.Instance.ObjectId);
+        Print($"signed in as {UserManager.Instance.UserName}");
+        if (Follows) Print(IdMark + UserManager.Instance.ObjectId);
         try
         {
             for (int round = 0; round < Rounds && UserManager.Instance.SuspensionTime <= 0;)
                 if (await Play()) round++;
             return obeysLaws ? 0 : 1;
         }
-        catch (TimeoutException late)
+        catch (TimeoutException exception)
         {
-            Say("has failed: " + late.Message);
+            Print("has failed: " + exception.Message);
             return 1;
         }
     });
 
     /// <summary>Updates the client as the window does.</summary>
-    async Task Live()
+    async Task RunUpdates()
     {
         for (long before = Stopwatch.GetTimestamp(); ;)
         {
@@ -132,7 +132,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 
     public void Update(float time)
     {
-        if (place != Place) Say(PlaceMark + (place = Place));
+        if (place != Place) Print(PlaceMark + (place = Place));
         if (session != null && RunningMatches.Current == session) session.Update(time);
     }
 
@@ -145,24 +145,24 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         requested = 0;
         MatchEntry.Open = (_, begun) => Join(begun);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
-        await Until(() => MenuManager.Instance != null, "the menu");
+        await WaitUntil(() => MenuManager.Instance != null, "the menu");
         bool comesBack = State is LobbyState.Match;
-        if (comesBack) await Until(() => session != null || State is not LobbyState.Match, "the match");
+        if (comesBack) await WaitUntil(() => session != null || State is not LobbyState.Match, "the match");
         if (comesBack && session == null)
         {
-            Say("returns too late: the match is over");
+            Print("returns too late: the match is over");
             return true;
         }
         await FindMatch();
-        Say(comesBack ? "is back in the match" : "has found a match");
+        Print(comesBack ? "is back in the match" : "has found a match");
         if (!await Confirm()) return false;
         string match = GameLobby.Instance.Navigator.Here!.Room;
-        if (IsWatching) Say("is a spectator");
+        if (IsWatching) Print("is a spectator");
         else await Pick();
-        await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
+        await WaitUntil(() => Status >= GamePlayStatus.Game, "the match to begin");
         if (requested > 0)
-            Say($"can move the hero {Stopwatch.GetElapsedTime(requested).TotalSeconds:0.0} s after asking for a match");
-        TellHeroes();
+            Print($"can move the hero {Stopwatch.GetElapsedTime(requested).TotalSeconds:0.0} s after asking for a match");
+        PrintHeroes();
         if (Substitute != null)
         {
             // Processes that only wait for the end shouldn't take CPU time from the one that plays the match.
@@ -172,11 +172,11 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             end = last.Checksum();
             Settle(last, WatchedMatch.WinnerOf(last));
         }
-        await Until(() => winner != null, "the end of the match", longestMatch);
-        Say($"team {winner} has won, and the player has met {UserManager.Instance.recentlyInfos.Count} others lately");
-        Say($"{EndMark}{match} {end:x16}");
+        await WaitUntil(() => winner != null, "the end of the match", maxMatchTime);
+        Print($"team {winner} has won, and the player has met {UserManager.Instance.recentlyInfos.Count} others lately");
+        Print($"{EndMark}{match} {end:x16}");
         await Judge();
-        await TellResult();
+        await PrintResult();
         GoHome();
         return true;
     }
@@ -189,9 +189,9 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         var match = session!;
         if (Substitute != null || IsWatching || Enumerable.Range(0, Slot)
             .Any(slot => match.Verified.GetPlayerData(slot) != null)) return;
-        var breaches = await Task.Run(() => RecordingCheck.FindViolations(match));
-        obeysLaws &= breaches.Count == 0;
-        foreach (string breach in breaches) Say("BROKEN " + breach);
+        var violations = await Task.Run(() => RecordingCheck.FindViolations(match));
+        obeysLaws &= violations.Count == 0;
+        foreach (string violation in violations) Print("BROKEN " + violation);
     }
 
     /// <summary>Returns to the menu, or to the friends with whom the player came.</summary>
@@ -226,14 +226,15 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         var people = Enumerable.Range(0, match.Verified.PlayerCount).Select(match.Verified.GetPlayerData)
             .OfType<RuntimePlayer>();
-        if (!IsWatching && match.Verified.GetPlayerData(Slot) is { } own && own.TeamID == people.Max(p => p.TeamID))
+        if (!IsWatching && match.Verified.GetPlayerData(Slot) is { } ownRecord
+            && ownRecord.TeamID == people.Max(p => p.TeamID))
             match.SendCommand(Slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
     }
 
-    async Task Until(Func<bool> condition, string what, TimeSpan? longest = null)
+    async Task WaitUntil(Func<bool> condition, string description, TimeSpan? timeout = null)
     {
         for (long start = Stopwatch.GetTimestamp(); !condition(); await Task.Delay(50))
-            if (Stopwatch.GetElapsedTime(start) > (longest ?? Patience))
-                throw new TimeoutException($"timed out waiting for {what}");
+            if (Stopwatch.GetElapsedTime(start) > (timeout ?? Patience))
+                throw new TimeoutException($"timed out waiting for {description}");
     }
 }

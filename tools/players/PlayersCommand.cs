@@ -15,7 +15,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class PlayersCommand
 {
-    const int Most = 60, PlayedBefore = 10;
+    const int MaxPlayers = 60, PlayedBefore = 10;
 
     /// <summary>The final checksum of each match. All of its players must have the same.</summary>
     static readonly ConcurrentDictionary<string, string> ends = [];
@@ -36,9 +36,10 @@ static class PlayersCommand
 
     public static int Run(CommandLineOptions options)
     {
-        if (options.Flag("alone")) return Player(options);
-        int count = int.TryParse(options.NextArgument(), out int asked) && asked is >= 1 and <= Most
-            ? asked : throw new UsageException($"velmora players needs a number of players, from 1 to {Most}; for its options: velmora players 6 --help");
+        if (options.Flag("alone")) return RunPlayer(options);
+        int count = int.TryParse(options.NextArgument(), out int requestCount) && requestCount is >= 1 and <= MaxPlayers
+            ? requestCount
+            : throw new UsageException($"velmora players needs a number of players, from 1 to {MaxPlayers}; for its options: velmora players 6 --help");
         string? server = options.Text("server", "address of a running server; by default, the command starts one");
         var mode = Mode(options);
         int team = options.Number("team", 1, 1, 3, does: "number of friends who search together");
@@ -57,7 +58,7 @@ static class PlayersCommand
         if (MatchMode.Of(mode).Opponents == Opponents.Guests) team = count;
         PlayerPlace? broken = options.Text("cut",
             "place where a connection breaks (Room, Search, Found, Choice or Play) and seconds, such as Search 10")
-            is { } place ? Named<PlayerPlace>("cut", place) : null;
+            is { } place ? ParseEnum<PlayerPlace>("cut", place) : null;
         var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.NextArgument(), out int length)
             ? length
             : throw new UsageException("--cut needs a place and a number of seconds, such as Search 10"));
@@ -99,10 +100,10 @@ static class PlayersCommand
             if (own != null) await Compare();
             if (own != null) await own.DisposeAsync();          // it writes to the database until then
             if (own != null)
-                foreach (string fault in await Audit.Check(setup.Database))
+                foreach (string error in await Audit.Check(setup.Database))
                 {
                     hasErrors = true;
-                    Console.WriteLine(fault);
+                    Console.WriteLine(error);
                 }
             folder.Delete(true);
 
@@ -225,13 +226,13 @@ static class PlayersCommand
         heroes[number] = line;
     }
 
-    static void ReportError(int number, string what)
+    static void ReportError(int number, string text)
     {
         hasErrors = true;
-        Console.WriteLine($"{number,3}  {what}");
+        Console.WriteLine($"{number,3}  {text}");
     }
 
-    static int Player(CommandLineOptions options)
+    static int RunPlayer(CommandLineOptions options)
     {
         var player = new PlayerWithoutWindow(new(new Preferences(UserFolder.Combine("preferences.json")), silent: true),
             Mode(options), options.Number("seed", 1))
@@ -248,10 +249,10 @@ static class PlayersCommand
     }
 
     static MatchModeType Mode(CommandLineOptions options) =>
-        Named<MatchModeType>("mode",
+        ParseEnum<MatchModeType>("mode",
             options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching") ?? "Matching");
 
-    static T Named<T>(string option, string name) where T : struct, Enum =>
+    static T ParseEnum<T>(string option, string name) where T : struct, Enum =>
         Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value
         : throw new UsageException($"--{option} needs one of {string.Join(", ", Enum.GetNames<T>())}");
 }

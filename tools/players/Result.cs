@@ -12,31 +12,31 @@ sealed partial class PlayerWithoutWindow
     void Settle(Frame frame, int winner)
     {
         // By account ID, because the player may have got another slot after returning late.
-        var own = EntityRef.None;
+        var localHero = EntityRef.None;
         foreach (var hero in frame.With<PlayerData, Score>())
-            if (frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId) own = hero;
-        Result = new(MatchScores.Of(frame, winner, own), IsWatching, app.Preferences, matchId);
+            if (frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId) localHero = hero;
+        Result = new(MatchScores.Of(frame, winner, localHero), IsWatching, app.Preferences, matchId);
         Result.Settle();
         this.winner = winner;
     }
 
-    async Task TellResult()
+    async Task PrintResult()
     {
         var scores = Result!.Scores;
         // Printed in the same way by all players of the match.
-        Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ",
+        Print($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ",
             scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
             string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}")
                 + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}"
                     : ""))));
         if ((await Result.ServerRewards)?.Rank is { After: var rank } change)
-            Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
+            Print($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;
         await store.WaitForWrites();
         await store.GetUserData();
         var level = await store.GetPlayerXpInfo();
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
-        Say($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.xpLevel} with {level?.xpValue} experience, "
-            + $"{store.GetOwn<HeirloomInventory>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
+        Print($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.xpLevel} with {level?.xpValue} experience, "
+            + $"{store.GetOwn<HeirloomInventory>().keyCount} keys, {(place is [var ownRow, ..] ? ownRow.Value : 0)} ladder points");
     }
 }

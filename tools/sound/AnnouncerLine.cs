@@ -34,12 +34,12 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
             var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
             switch (words[0])
             {
-                case "level": level = Pitch.Number(words[1]); break;
+                case "level": level = Pitch.ParseNumber(words[1]); break;
                 case "group": speakers.Clear(); break;
                 case "speaker":
-                    speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"),
-                        (int)Of(words, "range"),
-                        (int)Of(words, "speed"), Of(words, "twin"), Of(words, "room"))));
+                    speakers.Add((words[1], new(words[2], GetNumber(words, "small"), (int)GetNumber(words, "pitch"),
+                        (int)GetNumber(words, "range"),
+                        (int)GetNumber(words, "speed"), GetNumber(words, "twin"), GetNumber(words, "room"))));
                     break;
                 case "sign":
                     signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5),
@@ -60,10 +60,10 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
         return lines;
     }
 
-    static double Of(string[] words, string key) =>
-        Pitch.Number(words.First(w => w.StartsWith(key + "="))[(key.Length + 1)..]);
+    static double GetNumber(string[] words, string key) =>
+        Pitch.ParseNumber(words.First(w => w.StartsWith(key + "="))[(key.Length + 1)..]);
 
-    public Audio Make()
+    public Audio Render()
     {
         var speech = Speak();
         var bell = Sign.Layers.Length == 0 ? [] : Sign.Dry();

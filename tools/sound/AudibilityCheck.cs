@@ -48,7 +48,7 @@ sealed class AudibilityCheck : IDisposable
     readonly Dictionary<SoundKind, Stem> stems = Enum.GetValues<SoundKind>()
         .ToDictionary(static kind => kind, static _ => new Stem());
     readonly Dictionary<AudioSource, (Stem Stem, uint Voice)> playing = [];
-    readonly List<string> faults = [];
+    readonly List<string> errors = [];
     readonly Audio? kept;
     int picture;
     float peak;
@@ -59,7 +59,7 @@ sealed class AudibilityCheck : IDisposable
         using var listening = new AudibilityCheck(save == null ? 0 : seconds);
         for (int match = seed; listening.picture < seconds * 60; match++) listening.Play(match, seconds * 60);
         if (save != null) listening.kept!.SaveWav(save);
-        return listening.Tell() ? 0 : 1;
+        return listening.PrintResult() ? 0 : 1;
     }
 
     AudibilityCheck(int kept) =>
@@ -74,14 +74,14 @@ sealed class AudibilityCheck : IDisposable
             .Wait();
         app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));      // no side of new players
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
-        app.Sound.Listener = Hear;
+        app.Sound.Listener = OnVoiceChanged;
         while (picture < end && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)
         {
             app.Update(FrameSeconds);
             Render();
         }
         app.Sound.Listener = null;
-        foreach (var source in playing.Keys.ToArray()) Hear(new(source, 0, 0, 0, Ends: true));
+        foreach (var source in playing.Keys.ToArray()) OnVoiceChanged(new(source, 0, 0, 0, Ends: true));
     }
 
     static string NameOf(string file)
@@ -90,28 +90,28 @@ sealed class AudibilityCheck : IDisposable
         return name.StartsWith("sounds/", StringComparison.Ordinal) ? name[7..] : name;
     }
 
-    void Hear(VoiceSettings heard)
+    void OnVoiceChanged(VoiceSettings settings)
     {
-        if (!playing.TryGetValue(heard.Source, out var known))
+        if (!playing.TryGetValue(settings.Source, out var known))
         {
-            if (heard.Volume > 0) Begin(heard);
+            if (settings.Volume > 0) Begin(settings);
         }
-        else if (!heard.Ends) known.Stem.Output.Set(known.Voice, heard);
+        else if (!settings.Ends) known.Stem.Output.Set(known.Voice, settings);
         else
         {
             known.Stem.Output.Stop(known.Voice);
-            playing.Remove(heard.Source);
+            playing.Remove(settings.Source);
         }
     }
 
-    void Begin(in VoiceSettings heard)
+    void Begin(in VoiceSettings settings)
     {
-        var (stem, clip) = (stems[heard.Source.Kind], heard.Source.Clip);
-        if (heard.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem))
-            faults.Add($"{At(picture)}: {clip} overlaps other speech");
+        var (stem, clip) = (stems[settings.Source.Kind], settings.Source.Clip);
+        if (settings.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem))
+            errors.Add($"{FormatTime(picture)}: {clip} overlaps other speech");
         if (!stem.Kept.TryGetValue(clip, out uint sound))
             stem.Kept[clip] = sound = stem.Output.LoadSound(Recording.Read(FileOf(clip)));
-        playing[heard.Source] = (stem, stem.Output.Start(sound, heard));
+        playing[settings.Source] = (stem, stem.Output.Start(sound, settings));
         stem.Starts.Add(picture);
     }
 
@@ -132,18 +132,18 @@ sealed class AudibilityCheck : IDisposable
         {
             float all = 0;
             foreach (var stem in stems.Values) all += stem.Sound[i];
-            if (Math.Abs(all) > 1) faults.Add($"{At(picture)}: the mix clips");
+            if (Math.Abs(all) > 1) errors.Add($"{FormatTime(picture)}: the mix clips");
             peak = Math.Max(peak, Math.Abs(all));
             if (kept != null) kept.Channels[i % 2][picture * (Audio.Rate / 60) + i / 2] = all;
         }
         picture++;
     }
 
-    static string At(int picture) => $"{picture / 3600:00}:{picture / 60 % 60:00}";
+    static string FormatTime(int picture) => $"{picture / 3600:00}:{picture / 60 % 60:00}";
 
-    bool Tell()
+    bool PrintResult()
     {
-        Console.WriteLine(FormattableString.Invariant($"{At(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
+        Console.WriteLine(FormattableString.Invariant($"{FormatTime(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
         foreach (var (kind, stem) in stems)
             Console.WriteLine(FormattableString.Invariant($"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(MomentFrames),6:0.0} LUFS"));
         foreach (var (kind, name, rest) in important)
@@ -154,10 +154,10 @@ sealed class AudibilityCheck : IDisposable
                 throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
             double worst = above[above.Length / 10];
             Console.WriteLine(FormattableString.Invariant($"{name}: {above[above.Length / 2]:0.0} dB above the rest; {worst:0.0} dB or more in 90 %"));
-            if (worst < MinDifference) faults.Add(FormattableString.Invariant($"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
+            if (worst < MinDifference) errors.Add(FormattableString.Invariant($"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
         }
-        foreach (var fault in faults.Distinct().Take(20)) Console.WriteLine(fault);
-        return faults.Count == 0;
+        foreach (var error in errors.Distinct().Take(20)) Console.WriteLine(error);
+        return errors.Count == 0;
     }
 
     double Above(SoundKind kind, SoundKind[] rest, int start) =>

@@ -31,7 +31,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         ['-'] = new(500, 1500, 2500, 0, 1, 0, 0, .4),
     };
 
-    public void Call(double[] to, Note n, string letters, double[] tune)
+    public void Sing(double[] output, Note n, string letters, double[] tune)
     {
         if (letters.FirstOrDefault(l => !Mouths.ContainsKey(l)) is var odd and not '\0')
             throw new FormatException($"the voice has no letter '{odd}'");
@@ -41,7 +41,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         // resonances depend on the size of the head; a cat's mouth is little more than half as large as a man's
         var head = 1.5 / Size;
         Biquad air1 = default, air2 = default;
-        var call = new double[Math.Min(n.Count, to.Length - n.Start)];
+        var call = new double[Math.Min(n.Count, output.Length - n.Start)];
         double phase = 0, roll = 0, wander = 0, drift = 0;
         var partials = (int)Math.Min(40, 15000 / Hz);
         double[] now = new double[partials + 1], aim = new double[partials + 1];
@@ -49,7 +49,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         for (var i = 0; i < call.Length; i++)
         {
             double t = i / (double)Audio.Rate, part = i / (double)n.Count;
-            var hz = Hz * Pitch.Semitones(At(tune, part)) * (1 + Vibrato * .01 * Math.Sin(2 * Math.PI * 6.2 * t)
+            var hz = Hz * Pitch.Semitones(GetPitch(tune, part)) * (1 + Vibrato * .01 * Math.Sin(2 * Math.PI * 6.2 * t)
                 + drift * (.006 + .03 * Rough));
             if (i % 64 == 0)
             {
@@ -83,7 +83,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         }
         // all calls are equally loud, whatever their pitch
         var level = Math.Pow(10, (-20 - Loudness.Momentary(new(call))) / 20) * n.Gain;
-        for (var i = 0; i < call.Length; i++) to[n.Start + i] += call[i] * level;
+        for (var i = 0; i < call.Length; i++) output[n.Start + i] += call[i] * level;
     }
 
     /// <summary>
@@ -109,7 +109,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         return 1 / Math.Sqrt(a * a + b * b);
     }
 
-    static double At(double[] tune, double part)
+    static double GetPitch(double[] tune, double part)
     {
         if (tune.Length == 1) return tune[0];
         var x = Math.Clamp(part, 0, .9999) * (tune.Length - 1);

@@ -28,9 +28,9 @@ static class Pitch
     public static double Hz(double midi) => 440 * Math.Pow(2, (midi - 69) / 12);
 
     public static double Parse(string text) =>
-        char.IsDigit(text[0]) || text[0] == '.' ? Number(text) : Hz(Midi(text));
+        char.IsDigit(text[0]) || text[0] == '.' ? ParseNumber(text) : Hz(Midi(text));
 
-    public static double Number(string text) => double.Parse(text, CultureInfo.InvariantCulture);
+    public static double ParseNumber(string text) => double.Parse(text, CultureInfo.InvariantCulture);
 
     public static double Semitones(double steps) => Math.Pow(2, steps / 12);
 }

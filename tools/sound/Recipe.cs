@@ -38,7 +38,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 if (line[0] == '[')
                 {
                     words = line.Trim('[', ']').Split(' ');
-                    (folder, group) = (words[0], words.Length > 1 ? Pitch.Number(words[1]) : group);
+                    (folder, group) = (words[0], words.Length > 1 ? Pitch.ParseNumber(words[1]) : group);
                 }
                 else if (words[0] == "voice")
                 {
@@ -63,12 +63,12 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     static Func<string, double, double> Options(IEnumerable<string> words)
     {
         var set = words.Where(w => w.Contains('=')).Select(w => w.Split('=')).Where(p => p[0] != "by")
-            .ToDictionary(p => p[0], p => Pitch.Number(p[1]));
+            .ToDictionary(p => p[0], p => Pitch.ParseNumber(p[1]));
         return (name, otherwise) => set.GetValueOrDefault(name, otherwise);
     }
 
     /// <summary>Creates the finished sound, with its echo and loudness.</summary>
-    public Audio Make() => Mastering.Sound(Dry(), Level);
+    public Audio Render() => Mastering.Sound(Dry(), Level);
 
     /// <summary>Plays all layers into one channel, and adds the echo.</summary>
     public double[] Dry()
@@ -79,7 +79,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         foreach (var layer in Layers)
             try
             {
-                if (layer.StartsWith("room ")) room = Pitch.Number(layer[5..]);
+                if (layer.StartsWith("room ")) room = Pitch.ParseNumber(layer[5..]);
                 else Play(dry, layer, seed++);
             }
             catch (Exception e) when (e is FormatException or KeyNotFoundException or IndexOutOfRangeException)
@@ -96,23 +96,24 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     /// Plays a layer of the form "@time instrument pitch length gain option=value". The pitch
     /// can be C5, 800, C5>G5, C5+E5, or C5,E5,G5 with step=.08.
     /// </summary>
-    void Play(double[] to, string layer, int seed)
+    void Play(double[] output, string layer, int seed)
     {
         var words = layer.Split(' ', StringSplitOptions.RemoveEmptyEntries).ToList();
         double at = 0;
         if (words[0][0] == '@')
         {
-            at = Pitch.Number(words[0][1..]);
+            at = Pitch.ParseNumber(words[0][1..]);
             words.RemoveAt(0);
         }
         var plain = words.Where(w => !w.Contains('=')).ToArray();
         var option = Options(words);
-        double length = Pitch.Number(plain[2]), gain = plain.Length > 3 ? Pitch.Number(plain[3]) : 1;
+        double length = Pitch.ParseNumber(plain[2]), gain = plain.Length > 3 ? Pitch.ParseNumber(plain[3]) : 1;
         if (plain[0] == "cat")
         {
-            var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.Number).ToArray()
+            var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.ParseNumber)
+                .ToArray()
                 ?? [0, 3, -2];
-            (Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) }).Call(to,
+            (Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) }).Sing(output,
                 new(at, 0, 0, length, gain, option, seed), plain[1], tune);
             return;
         }
@@ -126,7 +127,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 foreach (var glide in chord.Split('+'))
                 {
                     var ends = glide.Split('>').Select(p => Pitch.Parse(p) * Pitch.Semitones(up * round)).ToArray();
-                    play(to, new(at + i * step, ends[0], ends[^1], length, gain * Math.Pow(fade, i), option,
+                    play(output, new(at + i * step, ends[0], ends[^1], length, gain * Math.Pow(fade, i), option,
                         seed * 131 + i));
                 }
                 i++;

@@ -72,16 +72,18 @@ sealed class SheetMusic
             var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
             if (line[0] == '[') sections[line.Trim('[', ']')] = section = [];
             else if (section != null) section.Add((words[0], line[words[0].Length..].Trim(), where));
-            else if (words[0] == "tempo") Tempo = Pitch.Number(words[1]);
-            else if (words[0] == "swing") Swing = Pitch.Number(words[1]);
+            else if (words[0] == "tempo") Tempo = Pitch.ParseNumber(words[1]);
+            else if (words[0] == "swing") Swing = Pitch.ParseNumber(words[1]);
             else if (words[0] == "form") form = words[1..];
             else if (words[0] == "mix") Mixes.Add((words[1], words.ElementAtOrDefault(2) ?? ""));
             else if (words[0] == "part")
             {
                 var o = words.Skip(3).Select(w => w.Split('=')).ToDictionary(p => p[0], p => p[1]);
-                double Of(string key, double otherwise) => o.TryGetValue(key, out var v) ? Pitch.Number(v) : otherwise;
-                parts[words[1]] = new(words[1], words[2], Of("gain", 1), Of("pan", 0), Of("room", .2), Of("ring", .8),
-                    Of("bright", 1),
+                double GetOption(string key, double otherwise) =>
+                    o.TryGetValue(key, out var v) ? Pitch.ParseNumber(v) : otherwise;
+                parts[words[1]] = new(words[1], words[2], GetOption("gain", 1), GetOption("pan", 0),
+                    GetOption("room", .2), GetOption("ring", .8),
+                    GetOption("bright", 1),
                     Pitch.Midi(o.GetValueOrDefault("low", "C4")), o.GetValueOrDefault("only", ""));
             }
             else throw new FormatException($"{where}: unknown word '{words[0]}'");
@@ -116,18 +118,18 @@ sealed class SheetMusic
         {
             var text = bars[bar % bars.Length];
             var start = (Bars + bar) * 8.0;
-            if (text.Contains(' ') || text.Contains(':')) Line(part, text, start, bar);
+            if (text.Contains(' ') || text.Contains(':')) ReadLine(part, text, start, bar);
             else Pattern(part, text, start);
         }
     }
 
-    void Line(Part part, string text, double start, int bar)
+    void ReadLine(Part part, string text, double start, int bar)
     {
         double at = 0;
         foreach (var word in text.Split(' ', StringSplitOptions.RemoveEmptyEntries))
         {
             var pair = word.Split(':');
-            var length = pair.Length > 1 ? Pitch.Number(pair[1]) : 1;
+            var length = pair.Length > 1 ? Pitch.ParseNumber(pair[1]) : 1;
             if (pair[0] != "-")
                 foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
                     // accents the beat and high notes, as a singer does
@@ -158,7 +160,8 @@ sealed class SheetMusic
                     _ => throw new FormatException($"drums only have X, x and o, not '{text[i]}'") }));
             else if (text[i] is 'x' or 'o')
                 for (var tone = 0; tone < chord.Tones.Length; tone++)
-                    Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low),
+                    Notes.Add(new(part, step + tone * .045, free * unit,
+                        MoveToOctave(chord.Tone(tone, part.Low), part.Low),
                         force * (text[i] == 'o' ? .6 : 1)));
             else if (text[i] == 'b')
                 Notes.Add(new(part, step, free * unit, part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12, force));
@@ -171,5 +174,5 @@ sealed class SheetMusic
     /// <summary>
     /// Keeps the notes of a strummed chord within one octave, so that they move little from chord to chord.
     /// </summary>
-    static int Fold(int midi, int low) => low + (midi - low) % 12;
+    static int MoveToOctave(int midi, int low) => low + (midi - low) % 12;
 }

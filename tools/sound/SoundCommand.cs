@@ -12,16 +12,16 @@ static class SoundCommand
 
     public static int Run(CommandLineOptions options)
     {
-        string what = options.NextArgument() ?? "", word = options.NextArgument() ?? "";
+        string command = options.NextArgument() ?? "", word = options.NextArgument() ?? "";
         int seconds = options.Number("seconds", 600, min: 10, does: "seconds of fights to measure"),
             seed = options.Number("seed", 7, does: "random seed of the fights");
         string? save = options.OutputFile("save", ".wav file for a recording of the fights");
         options.RejectUnknown();
         try
         {
-            switch (what)
+            switch (command)
             {
-                case "make": Make(word); return 0;
+                case "make": CreateFiles(word); return 0;
                 case "check": return SoundFileCheck.Files(data, word) ? 0 : 1;
                 case "listen": return AudibilityCheck.Run(seconds, seed, save);
                 default: throw new UsageException("use velmora sound make [WORD], velmora sound check [WORD] or velmora sound listen");
@@ -33,15 +33,15 @@ static class SoundCommand
         }
     }
 
-    static void Make(string word)
+    static void CreateFiles(string word)
     {
         var jobs = new List<(string Name, double Quality, Func<Audio> Render)>();
         foreach (var file in Directory.GetFiles(Path.Combine(data, "../tools/sound/recipes"), "*.txt").Order())
             jobs.AddRange(Path.GetFileName(file) switch
             {
-                "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Make)),
+                "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Render)),
                 var name when name.StartsWith("tune_") => Tune.Read(file)
-                    .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Make)),
+                    .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Render)),
                 _ => Recipe.Read(file).Select(Job),
             });
         foreach (var file in Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories)
@@ -58,5 +58,5 @@ static class SoundCommand
         Console.WriteLine($"{chosen.Length} sounds created");
     }
 
-    static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Name, 1, recipe.Make);
+    static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Name, 1, recipe.Render);
 }

@@ -11,7 +11,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
         return sheet.Mixes.Select(m => new Tune(m.Name, m.With, sheet));
     }
 
-    public Audio Make()
+    public Audio Render()
     {
         var audio = Mix();
         Mastering.Level(audio, Level, Loudness.Integrated);

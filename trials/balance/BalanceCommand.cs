@@ -20,7 +20,7 @@ static class BalanceCommand
     /// </summary>
     const int OfNewcomer = 400;
 
-    const int Seats = 6, MostMinutes = 45, StrongLevel = 3;
+    const int Seats = 6, MaxMinutes = 45, StrongLevel = 3;
 
     static readonly string[] Parts = ["matches", "hits", "duels", "newcomer"];
 
@@ -50,7 +50,7 @@ static class BalanceCommand
     {
         var matches = new WatchedMatch[2 * count];
         Parallel.For(0, matches.Length, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
-            i => matches[i] = WatchedMatch.Play(content, seed + i / 2, Deal(content, seed, i / 2, guest), MostMinutes,
+            i => matches[i] = WatchedMatch.Play(content, seed + i / 2, Deal(content, seed, i / 2, guest), MaxMinutes,
                 level: i % 2 * StrongLevel));
         WatchedMatch[] normal = [.. matches.Where((_, i) => i % 2 == 0)];
         WatchedMatch[] strong = [.. matches.Where((_, i) => i % 2 == 1)];
@@ -100,7 +100,7 @@ static class BalanceCommand
     static bool PlayDuels(Content content, int seed)
     {
         var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered()
-            .Select(i => WatchedMatch.Play(content, seed + i, Deal(content, seed, i, -1)[2..4], MostMinutes,
+            .Select(i => WatchedMatch.Play(content, seed + i, Deal(content, seed, i, -1)[2..4], MaxMinutes,
                 MatchModeType.Solo)).ToArray();
         int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
         double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Median();

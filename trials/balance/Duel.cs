@@ -14,7 +14,7 @@ readonly record struct DuelResult(int Attacker, int Victim, double Seconds, doub
 /// </summary>
 sealed unsafe class Duel : IDisposable
 {
-    const int Longest = 30, Distance = 2;
+    const int MaxSeconds = 30, Distance = 2;
 
     static readonly FpVec2 Middle = new(-11, 5);
 
@@ -33,14 +33,14 @@ sealed unsafe class Duel : IDisposable
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
         Frame.Global.Status = GamePlayStatus.Game;
-        (Hero, Foe) = (Enter(content.Heroes[attacker], 0, level, pieces),
+        (Hero, Opponent) = (Enter(content.Heroes[attacker], 0, level, pieces),
             Enter(content.Heroes[victim], 1, level, pieces));
         Run();   // applies the equipment
     }
 
     public Frame Frame { get; }
     public EntityRef Hero { get; }
-    public EntityRef Foe { get; }
+    public EntityRef Opponent { get; }
 
     /// <summary>Plays a duel for each pair of heroes. Tanks are left out.</summary>
     public static DuelResult[] All(Content content, int level, int pieces)
@@ -54,9 +54,9 @@ sealed unsafe class Duel : IDisposable
     static DuelResult Fight(Content content, int attacker, int victim, int level, int pieces)
     {
         using var duel = new Duel(content, attacker, victim, level, pieces);
-        Fp life = duel.Frame.Get<CharacterData>(duel.Foe).BaseStats.Health.MaxValue;
+        Fp life = duel.Frame.Get<CharacterData>(duel.Opponent).BaseStats.Health.MaxValue;
         var lost = new List<double>();
-        while (!duel.Frame.Get<CharacterData>(duel.Foe).IsDead && lost.Count < Longest * MatchPlan.TickRate)
+        while (!duel.Frame.Get<CharacterData>(duel.Opponent).IsDead && lost.Count < MaxSeconds * MatchPlan.TickRate)
             lost.Add((duel.Run(duel.Strongest(content.Heroes[attacker].BotDamage)) / life).ToDouble());
         double second = Enumerable.Range(0, lost.Count).Max(i => lost.Skip(i).Take(MatchPlan.TickRate).Sum());
         return new(attacker, victim, lost.Count / (double)MatchPlan.TickRate, lost.Max(), second);
@@ -87,11 +87,11 @@ sealed unsafe class Duel : IDisposable
     {
         var buttons = new Input();
         if (pressed != AbilityType.None) AIUtils.Cast(ref buttons, pressed,
-            Frame.Get<Transform2D>(Foe).Position - Frame.Get<Transform2D>(Hero).Position);
+            Frame.Get<Transform2D>(Opponent).Position - Frame.Get<Transform2D>(Hero).Position);
         input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(buttons);
-        Fp before = Frame.Get<CharacterData>(Foe).BaseStats.Health.Value;
+        Fp before = Frame.Get<CharacterData>(Opponent).BaseStats.Health.Value;
         Frame.Step(input, verified: true);
-        return FpMath.Max(0, before - Frame.Get<CharacterData>(Foe).BaseStats.Health.Value);
+        return FpMath.Max(0, before - Frame.Get<CharacterData>(Opponent).BaseStats.Health.Value);
     }
 
     /// <summary>Returns the last skill that is ready and deals damage, or else the basic attack.</summary>

@@ -7,14 +7,14 @@ namespace Velmora.Trials;
 /// <summary>Goals for matches of six bots, and checks whether they are met.</summary>
 static class MatchGoals
 {
-    const int LongestIdle = 15, LeastSiege = 8, OneMayStay = 500, LongestCalm = 135, MostHidden = 3;
+    const int MaxIdleSeconds = 15, MinSiegeSeconds = 8, OneMayStay = 500, MaxCalmSeconds = 135, MaxHiddenPercent = 3;
 
     /// <summary>
     /// Damage that a hero should deal per match: about 4 to 20 times the health of a hero at level 8.
     /// </summary>
-    const int LeastDamage = 20_000, MostDamage = 100_000;
+    const int MinDamage = 20_000, MaxDamage = 100_000;
 
-    const int LeastWins = 44, MostWins = 56;
+    const int MinWinPercent = 44, MaxWinPercent = 56;
 
     /// <summary>
     /// Standard deviations up to which a difference counts as chance. Chance alone exceeds them three times in a
@@ -45,7 +45,7 @@ static class MatchGoals
     public static void PrintOdd(WatchedMatch[] matches)
     {
         foreach (var match in matches)
-            foreach (var hero in match.Heroes.Where(h => !h.Plays || h.Idle >= LongestIdle))
+            foreach (var hero in match.Heroes.Where(h => !h.Plays || h.Idle >= MaxIdleSeconds))
                 Console.WriteLine($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level {hero.Level + 1}, bought {hero.Pieces} pieces, "
                     + $"recalled {hero.Recalls} times, dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
     }
@@ -56,7 +56,7 @@ static class MatchGoals
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
         double hidden = 100 * matches.Average(m => m.Story.Hidden);
         int left = matches.Count(m => m.Winner == 0), right = matches.Count(m => m.Winner == 1);
-        int lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
+        int lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= MaxIdleSeconds);
         return Print(matches.All(m => m.Winner >= 0),
             $"every match ends with a destroyed palace: {matches.Count(m => m.Winner < 0)} didn't")
             // Rare exceptions are fine: a bot may never get hurt, never escape, or wait long for a chance to attack a
@@ -64,9 +64,9 @@ static class MatchGoals
             & Print(lazy <= heroes.Count / OneMayStay,
                 $"every bot levels up, buys, returns home and fights, except for one in {OneMayStay}: {lazy} of {heroes.Count} didn't")
             & Print(idle <= heroes.Count / OneMayStay,
-                $"no bot idles for {LongestIdle} s, except for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
-            & Print(hidden <= MostHidden,
-                $"team mates stand in the same spot for at most {MostHidden} % of the time: {hidden:0.0} %")
+                $"no bot idles for {MaxIdleSeconds} s, except for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
+            & Print(hidden <= MaxHiddenPercent,
+                $"team mates stand in the same spot for at most {MaxHiddenPercent} % of the time: {hidden:0.0} %")
             & Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right),
                 $"both teams win equally often, apart from chance: left {left}, right {right}")
             & Print(Lasting(matches, 20) >= 90,
@@ -81,8 +81,8 @@ static class MatchGoals
             $"nine in ten matches take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest "
                 + $"{minutes.Min():0.0}, 5 % {minutes.Quantile(0.05):0.0}, median {minutes.Median():0.0}, "
                 + $"95 % {minutes.Quantile(0.95):0.0}, longest {minutes.Max():0.0}")
-            & Print(sieges.Quantile(0.1) >= LeastSiege,
-                $"nine in ten palaces hold out for {LeastSiege} s: {sieges.Quantile(0.1):0.0} s, median {sieges.Median():0.0} s");
+            & Print(sieges.Quantile(0.1) >= MinSiegeSeconds,
+                $"nine in ten palaces hold out for {MinSiegeSeconds} s: {sieges.Quantile(0.1):0.0} s, median {sieges.Median():0.0} s");
     }
 
     /// <summary>Checks that a team that is behind can still win.</summary>
@@ -103,13 +103,13 @@ static class MatchGoals
     {
         double kills = normal.Average(m => m.Story.KillsPerMinute);
         double ofStrong = strong.Average(m => m.Story.KillsPerMinute);
-        double calm = normal.Select(m => m.Story.LongestCalm).Median();
+        double calm = normal.Select(m => m.Story.MaxCalmSeconds).Median();
         return Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}")
             & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills,
                 $"strong bots make no fewer: {ofStrong:0.00}; median length {strong.Select(m => m.Minutes).Median():0.0} minutes")
-            & Print(calm <= LongestCalm,
-                $"half of the matches have no longer time without a kill than {Clock(LongestCalm)}: {Clock(calm)}, nine in ten "
-                    + $"{Clock(normal.Select(m => m.Story.LongestCalm).Quantile(0.9))}");
+            & Print(calm <= MaxCalmSeconds,
+                $"half of the matches have no longer time without a kill than {Clock(MaxCalmSeconds)}: {Clock(calm)}, nine in ten "
+                    + $"{Clock(normal.Select(m => m.Story.MaxCalmSeconds).Quantile(0.9))}");
     }
 
     /// <summary>Checks that there is always something to fight for and to save for.</summary>
@@ -131,10 +131,10 @@ static class MatchGoals
     public static bool PrintFairness(WatchedMatch[] matches)
     {
         var heroes = ByHero(matches).ToList();
-        return Print(heroes.All(h => Wins(h) is >= LeastWins and <= MostWins),
-            $"every hero wins {LeastWins} to {MostWins} %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
-            & Print(heroes.All(h => Damage(h) is >= LeastDamage and <= MostDamage),
-                $"every hero deals {LeastDamage} to {MostDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
+        return Print(heroes.All(h => Wins(h) is >= MinWinPercent and <= MaxWinPercent),
+            $"every hero wins {MinWinPercent} to {MaxWinPercent} %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
+            & Print(heroes.All(h => Damage(h) is >= MinDamage and <= MaxDamage),
+                $"every hero deals {MinDamage} to {MaxDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
     }
 
     static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> ByHero(WatchedMatch[] matches) =>

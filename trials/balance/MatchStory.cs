@@ -17,8 +17,8 @@ sealed class MatchStory
     public (int Team, double At)? FirstTower { get; private set; }
 
     /// <summary>The longest time without a kill, including the time before the first and after the last one.</summary>
-    public double LongestCalm => Math.Max(longestCalm, now - lastKill);
-    double longestCalm;
+    public double MaxCalmSeconds => Math.Max(maxCalmSeconds, now - lastKill);
+    double maxCalmSeconds;
 
     public double? FirstKill { get; private set; }
     public int Kills => kills[0] + kills[1];
@@ -49,7 +49,7 @@ sealed class MatchStory
             deaths[hero] = fallen;
             kills[1 - frame.Get<CharacterData>(hero).TeamID]++;
             FirstKill ??= now;
-            longestCalm = Math.Max(longestCalm, now - lastKill);
+            maxCalmSeconds = Math.Max(maxCalmSeconds, now - lastKill);
             lastKill = now;
             if (HasCreature(frame, frame.Get<Transform2D>(hero).Position, Beside)) KillsBesideCreatures++;
         }
@@ -65,9 +65,10 @@ sealed class MatchStory
         var place = frame.Get<Transform2D>(hero).Position;
         if (unit.IsDead || FpVec2.Distance(place, AIUtils.SpawnPoint(frame, hero)) < WatchedHero.FountainRange) return;
         seen++;
-        foreach (var mate in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (mate != hero && frame.Get<CharacterData>(mate) is { IsDead: false } other && other.TeamID == unit.TeamID
-                && FpVec2.Distance(place, frame.Get<Transform2D>(mate).Position) < Fp.Half)
+        foreach (var teamMate in frame.With<PlayerData, CharacterData, Transform2D>())
+            if (teamMate != hero && frame.Get<CharacterData>(teamMate) is { IsDead: false } other
+                && other.TeamID == unit.TeamID
+                && FpVec2.Distance(place, frame.Get<Transform2D>(teamMate).Position) < Fp.Half)
             {
                 hidden++;
                 return;

@@ -23,7 +23,7 @@ sealed class Newcomer(EntityRef hero, int seed)
         if (until-- <= 0)
         {
             until = random.Next(45, 90);
-            Look(frame);
+            Decide(frame);
             tick.Command = Think(frame);
         }
         // The attack button is pressed twice a second, a skill button once.
@@ -34,7 +34,7 @@ sealed class Newcomer(EntityRef hero, int seed)
         return tick;
     }
 
-    void Look(Frame frame)
+    void Decide(Frame frame)
     {
         held = default;
         ref var unit = ref frame.Get<CharacterData>(hero);
@@ -60,7 +60,7 @@ sealed class Newcomer(EntityRef hero, int seed)
         else Walk(AIUtils.GetDirectionTo(frame, hero, AIUtils.GetFarmCenter(frame, hero)));
     }
 
-    void Walk(FpVec2 way) => held.Direction = Input.ConvertDirectionSet(way.Normalized);
+    void Walk(FpVec2 direction) => held.Direction = Input.ConvertDirectionSet(direction.Normalized);
 
     EntityRef Nearest(Frame frame, FpVec2 place)
     {

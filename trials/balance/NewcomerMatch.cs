@@ -10,12 +10,12 @@ namespace Velmora.Trials;
 readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills, int FoeKills,
     int Coins)
 {
-    const int MostMinutes = 45, Seats = 6;
+    const int MaxMinutes = 45, Seats = 6;
 
     /// <summary>The first rank of each metal.</summary>
     static readonly int[] Ranks = [1, 4, 7, 11, 15, 20];
 
-    const int Played = 20, MostLost = 25, LeastAtFirst = 33;
+    const int Played = 20, MaxLost = 25, MinFirstWins = 33;
 
     public static bool PrintAll(Content content, int count, int seed)
     {
@@ -32,10 +32,10 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             else worst = Math.Max(worst, before - wins);
             before = wins;
         }
-        return Print(first >= LeastAtFirst,
+        return Print(first >= MinFirstWins,
             $"ranked play: a new player wins one in three matches at the lowest rank: {first:0} %")
-            & Print(worst <= MostLost,
-                $"ranked play: no rank lowers the win rate by more than {MostLost} points: {worst:0}");
+            & Print(worst <= MaxLost,
+                $"ranked play: no rank lowers the win rate by more than {MaxLost} points: {worst:0}");
     }
 
     static NewcomerMatch Play(Content content, int seed, int rank)
@@ -57,7 +57,7 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         };
         Newcomer? player = null;
         EntityRef hero = default;
-        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < MostMinutes * 60 * MatchPlan.TickRate)
+        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < MaxMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);
             input.Slots[0] = default;
@@ -66,9 +66,10 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             input.Slots[0] = player.Next(frame);
         }
         var scores = MatchScores.Of(frame, WatchedMatch.WinnerOf(frame), hero);
-        var own = scores.LocalHero!;
-        return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, own.Did.HeroKills, own.Did.Deaths,
+        var localHero = scores.LocalHero!;
+        return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, localHero.Did.HeroKills, localHero.Did.Deaths,
             scores.Kills[0], scores.Kills[1],
-            RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, own.Did.HangUpTime, own.Score).Coin);
+            RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, localHero.Did.HangUpTime, localHero.Score)
+                .Coin);
     }
 }

@@ -13,17 +13,17 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, do
         bool isRanged = false)
         : this(skill, worn, sees, (arena, _) => play(arena), isRanged) { }
 
-    public double Run(Content content, TextNumbers said, bool without)
+    public double Run(Content content, TextNumbers numbers, bool without)
     {
-        using var arena = new TestArena(content, IsRanged) { Measures = without ? null : said.Look() };
+        using var arena = new TestArena(content, IsRanged) { Measures = without ? null : numbers.CreateMeasures() };
         arena.Equip(Worn, without ? Skill : null);
-        double seen = Play(arena, said).ToDouble();
+        double seen = Play(arena, numbers).ToDouble();
         if (!without) arena.RunSeconds(6);   // until the effect has ended
         return seen;
     }
 
     /// <summary>Whether the skill has no effect if the hero also has another piece of equipment.</summary>
-    public bool IsSilencedBy(Content content, TextNumbers said, CommodityInfo other)
+    public bool IsSilencedBy(Content content, TextNumbers numbers, CommodityInfo other)
     {
         double[] seen = [.. new[] { false, true }.Select(without =>
         {
@@ -31,7 +31,7 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, do
             arena.Buy(other.Index);
             arena.Equip(Worn, without ? Skill : null);
             // Otherwise it was used up as a part of this one.
-            return arena.Holds(other.Index) ? Play(arena, said).ToDouble() : without ? 0 : 1;
+            return arena.HasCommodity(other.Index) ? Play(arena, numbers).ToDouble() : without ? 0 : 1;
         })];
         return EquipmentCases.IsSame(seen[0], seen[1]);
     }
@@ -59,7 +59,7 @@ static class EquipmentCases
         new(EquipSkillName.Guard, 2309, t => t[0] * 400, r => r.Stats.PhysicalResistance.ModifiedValue),
         new(EquipSkillName.Guard, 2309, t => t[0] * 400, r => r.Stats.MagicResistance.ModifiedValue),
         new(EquipSkillName.Guard, 2309, t => t[1],
-            r => After(() => Grow(r, ref r.Stats.MagicDamage), () => r.Stats.MagicResistance.ModifiedValue)),
+            r => MeasureAfter(() => Grow(r, ref r.Stats.MagicDamage), () => r.Stats.MagicResistance.ModifiedValue)),
         new(EquipSkillName.VirtualUnableStaff, 2305, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Magic, 300)),
         new(EquipSkillName.Ruin, 2302, t => -400 * (1 + t[0]), r => r.Stats.MagicDamage.ModifiedValue),
         new(EquipSkillName.Echo, 2303, t => 3 * (t[0] + t[1] * 400), r => OnCrowd(r, () => r.HitDummy(100)) - 100),
@@ -72,16 +72,17 @@ static class EquipmentCases
         new(EquipSkillName.ColdIron, 3303, t => 4 * (1 - t[1]), r => SpeedAfter(r, () => r.HitWearer(100))),
         new(EquipSkillName.Ancestry, 3305, t => 100 * (1 + t[0] + Math.Floor(0.55 / t[2]) * t[1]),
             r => Heal(r, r.Wearer, r.Wearer, 2250, 100)),
-        new(EquipSkillName.DenseFog, 3304, t => t[0], Rest),
+        new(EquipSkillName.DenseFog, 3304, t => t[0], MeasureShield),
         new(EquipSkillName.ResistTheDevil, 3304, t => t[0], r => r.Stats.MagicResistance.ModifiedValue),
-        new(EquipSkillName.BingXin, 3306, t => t[1], (r, t) => Answer(r, () => r.HitWearer((int)(t[0] * 5000)))),
+        new(EquipSkillName.BingXin, 3306, t => t[1],
+            (r, t) => MeasureLostHealth(r, () => r.HitWearer((int)(t[0] * 5000)))),
         new(EquipSkillName.BingXin, 3306, t => 4 * (1 - t[2]), r => SpeedAfter(r, () => r.HitWearer(600))),
         new(EquipSkillName.Fearless, 1310, t => 4 * (1 + 3 * t[0]), r => OwnSpeedAfter(r, () => Suffer(r, hits: 3))),
         new(EquipSkillName.Fearless, 1310, t => 4 * (1 + t[1]), r => OwnSpeedAfter(r, () => Suffer(r, hits: 8))),
         new(EquipSkillName.Recovery, 3301, t => t[0] * 2000, r => Broth(r, calm: false)),
         new(EquipSkillName.Recovery, 3301, t => t[1] * 5000, r => Broth(r, calm: true)),
         new(EquipSkillName.ThistlesAndThorns, 3302, t => t[0] * 400,
-            r => Answer(r, () => r.HitWearer(400, DamageType.Physical))),
+            r => MeasureLostHealth(r, () => r.HitWearer(400, DamageType.Physical))),
         new(EquipSkillName.TurnOverThorn, 3302, t => t[2] * 5000, Bristle),
         new(EquipSkillName.ArmorBreaking, 1309, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300)),
         new(EquipSkillName.DarkCurtain, 1306, _ => 0, r => r.HitWearer(6000, ticks: 5) + r.HitWearer(6000, ticks: 40)),
@@ -97,7 +98,7 @@ static class EquipmentCases
         new(EquipSkillName.Storm, 1304, t => 4 * (1 + t[1]), r => OwnSpeedAfter(r, () => Critical(r))),
         new(EquipSkillName.BreakTheDevil, 1308, t => t[0] * 100, r => r.Stats.MagicResistance.ModifiedValue),
         new(EquipSkillName.BreakTheDevil, 1308, t => t[1],
-            r => After(() => Grow(r, ref r.Stats.PhysicalDamage), () => r.Stats.MagicResistance.ModifiedValue)),
+            r => MeasureAfter(() => Grow(r, ref r.Stats.PhysicalDamage), () => r.Stats.MagicResistance.ModifiedValue)),
         new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[1]), r => Felt(r, DamageType.Physical, 300)),
         new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300),
             isRanged: true),
@@ -115,9 +116,11 @@ static class EquipmentCases
         new(EquipSkillName.MagicStrikeHard, 2204, t => t[0] * 400 + t[1] * 100, Charged),
         new(EquipSkillName.Twilight, 2309, t => t[0], r => Pierce(r, hits: 1)),
         new(EquipSkillName.Twilight, 2309, t => t[1] * t[0], r => Pierce(r, hits: 8)),
-        new(EquipSkillName.FireOfRetribution, 3307, t => t[0] * 5000, r => Answer(r, () => r.Run(EverySecond))),
+        new(EquipSkillName.FireOfRetribution, 3307, t => t[0] * 5000,
+            r => MeasureLostHealth(r, () => r.Run(EverySecond))),
         new(EquipSkillName.FireOfRetribution, 3307, t => 2 * t[0] * 5000, BurnMinion),
-        new(EquipSkillName.FireOfRetribution, 3206, t => t[0] * 5000, r => Answer(r, () => r.Run(EverySecond))),
+        new(EquipSkillName.FireOfRetribution, 3206, t => t[0] * 5000,
+            r => MeasureLostHealth(r, () => r.Run(EverySecond))),
         new(EquipSkillName.WarriorStrikeHard, 1310, t => t[0], Charged),
         new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[1]), r => SpeedAfter(r, () => Charged(r))),
         new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[2]), r => SpeedAfter(r, () => Charged(r)),
@@ -126,7 +129,7 @@ static class EquipmentCases
         new(EquipSkillName.WarriorGuard, 3205, t => t[1] + t[2] * 5000, ToughItOut),
         new(EquipSkillName.DivineAction, 4201, t => 4 + t[0] / 100, r => r.Stats.Speed.ModifiedValue),
         new(EquipSkillName.DivineAction, 4201, t => 4 + (t[0] + t[1]) / 100,
-            r => After(() => r.RunSeconds(8), () => r.Stats.Speed.ModifiedValue)),
+            r => MeasureAfter(() => r.RunSeconds(8), () => r.Stats.Speed.ModifiedValue)),
         new(EquipSkillName.ShadowForbearance, 4202, t => 100 * (1 - t[0]), r => r.HitWearer(100, isBasic: true)),
         new(EquipSkillName.Resistance, 4205, t => 2 * (1 - t[0]), Stun),
         new(EquipSkillName.CalmBoots, 4203, t => 10 * (1 - t[0]), Calm),
@@ -146,17 +149,17 @@ static class EquipmentCases
             if (All.All(c => c.Skill != name)) yield return $"{name} has no case";
         foreach (var cases in All.GroupBy(static item => (item.Skill, item.Worn)))
         {
-            var said = TextNumbers.Of(content, cases.Key.Skill, cases.Key.Worn);
+            var numbers = TextNumbers.Of(content, cases.Key.Skill, cases.Key.Worn);
             foreach (var item in cases)
             {
-                double with = item.Run(content, said, without: false);
-                double without = item.Run(content, said, without: true);
-                double sees = item.Expected(said);
+                double with = item.Run(content, numbers, without: false);
+                double without = item.Run(content, numbers, without: true);
+                double sees = item.Expected(numbers);
                 if (!IsSame(with, sees)) yield return $"{item.Skill} of {item.Worn} gives {with:0.##}, not {sees:0.##}";
                 if (IsSame(with, without)) yield return $"{item.Skill} of {item.Worn} does nothing";
             }
-            foreach (string claim in said.Unproved)
-                yield return $"{cases.Key.Skill} of {cases.Key.Worn}: \"{said.Text}\", but {claim} isn't observed";
+            foreach (string claim in numbers.Unproved)
+                yield return $"{cases.Key.Skill} of {cases.Key.Worn}: \"{numbers.Text}\", but {claim} isn't observed";
         }
     }
 
@@ -176,13 +179,13 @@ static class EquipmentCases
         var pieces = content.Assets.All<CommodityInfo>().Where(static info => info.EquipSkills.Count > 0).ToArray();
         return All.DistinctBy(static item => (item.Skill, item.Worn)).AsParallel().AsOrdered().SelectMany(item =>
         {
-            var said = TextNumbers.Of(content, item.Skill, item.Worn);
+            var numbers = TextNumbers.Of(content, item.Skill, item.Worn);
             int name = pieces.First(info => info.Index == item.Worn)
                 .EquipSkills.Find(skill => skill.EquipSkillName == item.Skill)!.SkillId;
             return pieces.Where(other => other.Index != item.Worn
                     && !other.EquipSkills.Exists(skill => skill.SkillId == name
                         || meant.Contains((item.Skill, skill.EquipSkillName)))
-                    && item.IsSilencedBy(content, said, other))
+                    && item.IsSilencedBy(content, numbers, other))
                 .Select(other => $"{item.Skill} of {item.Worn} does nothing together with {other.Index}");
         });
     }
@@ -190,19 +193,20 @@ static class EquipmentCases
     /// <summary>Compares numbers with the precision of the players' texts, which say 30 % for 30.3 %.</summary>
     public static bool IsSame(double a, double b) => Math.Abs(a - b) <= Math.Max(0.01, Math.Abs(a) * 0.012);
 
-    static Fp After(Action act, Func<Fp> see)
+    static Fp MeasureAfter(Action act, Func<Fp> see)
     {
         act();
         return see();
     }
 
-    static Fp SpeedAfter(TestArena arena, Action act) => After(act, () => arena.Frame.Get<KCC>(arena.Dummy).MaxSpeed);
+    static Fp SpeedAfter(TestArena arena, Action act) =>
+        MeasureAfter(act, () => arena.Frame.Get<KCC>(arena.Dummy).MaxSpeed);
 
     static Fp OwnSpeedAfter(TestArena arena, Action act) =>
-        After(act, () => arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed);
+        MeasureAfter(act, () => arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed);
 
     /// <summary>Returns the health that the dummy loses.</summary>
-    static Fp Answer(TestArena arena, Action act)
+    static Fp MeasureLostHealth(TestArena arena, Action act)
     {
         Fp before = arena.DummyStats.Health.Value;
         act();
@@ -247,9 +251,9 @@ static class EquipmentCases
             (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value) - 3 * 167;
     }
 
-    static Fp Reincarnate(TestArena arena, TextNumbers said)
+    static Fp Reincarnate(TestArena arena, TextNumbers numbers)
     {
-        Fp low = arena.Stats.Health.Value = (int)(said[0] * 5000);
+        Fp low = arena.Stats.Health.Value = (int)(numbers[0] * 5000);
         arena.RunSeconds(6);
         return arena.Stats.Health.Value - low;
     }
@@ -309,7 +313,7 @@ static class EquipmentCases
         return -arena.Hit(from, to, -amount, ticks: 1);
     }
 
-    static Fp Rest(TestArena arena)
+    static Fp MeasureShield(TestArena arena)
     {
         arena.HitWearer(100);
         arena.RunSeconds(7.1);
@@ -325,10 +329,10 @@ static class EquipmentCases
         return arena.Stats.Health.Value - 3000;
     }
 
-    static Fp Bristle(TestArena arena, TextNumbers said)
+    static Fp Bristle(TestArena arena, TextNumbers numbers)
     {
         var minion = arena.AddMinion(2, 0);
-        int half = (int)(said[0] + said[1] * 5000) / 2 + 10;
+        int half = (int)(numbers[0] + numbers[1] * 5000) / 2 + 10;
         arena.HitWearer(half, DamageType.Physical);
         arena.HitWearer(half, DamageType.Physical);
         return 5000 - arena[minion].BaseStats.Health.Value;
@@ -350,11 +354,11 @@ static class EquipmentCases
         return arena.HitDummy(100, isBasic: true) - 100;
     }
 
-    static Fp MoonShield(TestArena arena, TextNumbers said)
+    static Fp MoonShield(TestArena arena, TextNumbers numbers)
     {
         ref var unit = ref arena[arena.Wearer];
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 5);
-        arena.Stats.Health.Value = (int)(said[0] * 5000);
+        arena.Stats.Health.Value = (int)(numbers[0] * 5000);
         arena.Run(5);
         Fp shield = unit.PlayerState == PlayerState.Normal ? arena.Stats.Shield.Value : -1;
         arena.RunSeconds(4.2);
@@ -369,9 +373,9 @@ static class EquipmentCases
         return before - arena[minion].BaseStats.Health.Value;
     }
 
-    static Fp ToughItOut(TestArena arena, TextNumbers said)
+    static Fp ToughItOut(TestArena arena, TextNumbers numbers)
     {
-        int third = (int)(said[0] * 5000) / 3 + 20;
+        int third = (int)(numbers[0] * 5000) / 3 + 20;
         for (int i = 0; i < 3; i++) arena.HitWearer(third, ticks: 2);
         arena.RunSeconds(3);
         return arena.Stats.Health.Value - (5000 - 3 * third);

@@ -10,10 +10,10 @@ namespace Velmora.Trials;
 /// </summary>
 static partial class EquipmentStatTexts
 {
-    const int Blow = 1000;
+    const int HitDamage = 1000;
 
     [GeneratedRegex(@"^(?<what>\p{L}+)\+(?<number>[\d.]+)(?<share>%?)")]
-    private static partial Regex Line { get; }
+    private static partial Regex LinePattern { get; }
 
     static readonly Dictionary<string, Func<TestArena, double>> seen = new()
     {
@@ -22,8 +22,9 @@ static partial class EquipmentStatTexts
         ["物理防御"] = static arena => Resists(arena, DamageType.Physical),
         ["法术防御"] = static arena => Resists(arena, DamageType.Magic),
         ["物理吸血"] = static arena =>
-            Healed(arena, () => arena.HitDummy(Blow, isBasic: true, DamageType.Physical, ticks: 2)) / Blow,
-        ["法术吸血"] = static arena => Healed(arena, () => arena.HitDummy(Blow, type: DamageType.Magic, ticks: 2)) / Blow,
+            Healed(arena, () => arena.HitDummy(HitDamage, isBasic: true, DamageType.Physical, ticks: 2)) / HitDamage,
+        ["法术吸血"] = static arena =>
+            Healed(arena, () => arena.HitDummy(HitDamage, type: DamageType.Magic, ticks: 2)) / HitDamage,
         ["攻击速度"] = static arena => AbilityOf(arena, AbilityType.Attack).ReductionFactor.ToDouble(),
         ["冷却缩减"] = static arena => 1 - Cooldown(arena) / 10,
         ["移动速度"] = static arena => 100 * arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed.ToDouble(),
@@ -36,15 +37,16 @@ static partial class EquipmentStatTexts
 
     public static IEnumerable<string> FindWrongTexts(Content content)
     {
-        var bare = seen.ToDictionary(static what => what.Key, what => Play(content, null, what.Value));
+        var bare = seen.ToDictionary(static attribute => attribute.Key,
+            attribute => Play(content, null, attribute.Value));
         foreach (var info in content.Assets.All<CommodityInfo>())
             foreach (string line in info.Detailed.Split('\\'))
             {
-                if (Line.Match(line) is not { Success: true } said) continue;
-                string what = said.Groups["what"].Value;
+                if (LinePattern.Match(line) is not { Success: true } said) continue;
+                string attribute = said.Groups["what"].Value;
                 double number = double.Parse(said.Groups["number"].ValueSpan,
                     CultureInfo.InvariantCulture) / (said.Groups["share"].Length > 0 ? 100 : 1);
-                double gain = Play(content, info, seen[what]) - bare[what];
+                double gain = Play(content, info, seen[attribute]) - bare[attribute];
                 if (!EquipmentCases.IsSame(gain, number))
                     yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}";
             }
@@ -66,7 +68,7 @@ static partial class EquipmentStatTexts
     }
 
     static double Resists(TestArena arena, DamageType type) =>
-        602 * (Blow / arena.HitWearer(Blow, type, ticks: 1).ToDouble() - 1);
+        602 * (HitDamage / arena.HitWearer(HitDamage, type, ticks: 1).ToDouble() - 1);
 
     static unsafe ref Ability AbilityOf(TestArena arena, AbilityType type) =>
         ref *arena.Frame.Get<Abilities>(arena.Wearer).GetAbility(arena.Frame, type);

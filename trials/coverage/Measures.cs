@@ -42,27 +42,27 @@ sealed unsafe class Measures
         Math.Abs(one - other) <= Ticks / MatchPlan.TickRate + other / 100;
 
     /// <param name="isOwnSkill">whether control states now come from the skill whose description is checked</param>
-    public void Look(Frame frame, bool isOwnSkill = false)
+    public void Record(Frame frame, bool isOwnSkill = false)
     {
         foreach (var entity in frame.With<CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
-            LookAtHealth(frame, entity, unit.BaseStats.Health);
-            if (unit.PlayerState != PlayerState.Normal) Lasts(frame, (entity, unit.PlayerState));
+            RecordHealth(frame, entity, unit.BaseStats.Health);
+            if (unit.PlayerState != PlayerState.Normal) RecordDuration(frame, (entity, unit.PlayerState));
             if (isOwnSkill && unit.PlayerState is PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced)
                 held.Add((unit.PlayerState.ToString(), unit.Held.Whole.ToDouble()));
-            if (unit.IsInvincible) Lasts(frame, (entity, nameof(unit.IsInvincible)));
+            if (unit.IsInvincible) RecordDuration(frame, (entity, nameof(unit.IsInvincible)));
             if (unit.AdditionalDamage.IsEnabled) Shared(FpMath.Abs(unit.AdditionalDamage.Value));
-            if (unit.IsSecondForm) Lasts(frame, (entity, nameof(unit.IsSecondForm)));
+            if (unit.IsSecondForm) RecordDuration(frame, (entity, nameof(unit.IsSecondForm)));
             if (unit.PlayerStateTime.InjuryConvertedToTreatmentTime > 0)
-                Lasts(frame, (entity, nameof(unit.PlayerStateTime)));
+                RecordDuration(frame, (entity, nameof(unit.PlayerStateTime)));
             LookAtStats(frame, entity, unit.BaseStats);
             LookAtHaste(frame, entity);
         }
         there.Clear();
         foreach (var item in frame.With<ItemData>())
         {
-            Lasts(frame, item);
+            RecordDuration(frame, item);
             var kind = frame.Get<View>(item).Prototype;
             int count = there[kind] = there.GetValueOrDefault(kind) + 1;
             swarms[kind] = Math.Max(count, swarms.GetValueOrDefault(kind));
@@ -70,19 +70,19 @@ sealed unsafe class Measures
         foreach (var hero in frame.With<Inventory>())
             foreach (ref var piece in frame.Open(frame.Get<Inventory>(hero).Items))
                 foreach (ref var timer in frame.Open(piece.AbilityCds)) seconds.Add(timer.Time.ToDouble());
-        foreach (var (what, tick) in seen)
+        foreach (var (key, tick) in seen)
         {
             if (tick == frame.Tick) continue;
-            double time = (tick + 1 - begun[what]) / (double)MatchPlan.TickRate;
+            double time = (tick + 1 - begun[key]) / (double)MatchPlan.TickRate;
             seconds.Add(time);
-            if (isOwnSkill && what is (EntityRef, Slow) && time > Moment) held.Add((Slow, time));
-            begun.Remove(what);
-            seen.Remove(what);
+            if (isOwnSkill && key is (EntityRef, Slow) && time > Moment) held.Add((Slow, time));
+            begun.Remove(key);
+            seen.Remove(key);
         }
     }
 
     /// <summary>Records a change of a unit's health.</summary>
-    public void Note(Frame frame, in EventChangesHealth change)
+    public void RecordHealthChange(Frame frame, in EventChangesHealth change)
     {
         if (!frame.Has<CharacterData>(change.Target)) return;
         double amount = Math.Abs(change.Amount.ToDouble());
@@ -113,7 +113,7 @@ sealed unsafe class Measures
         before[beat] = frame.Tick;
     }
 
-    void LookAtHealth(Frame frame, EntityRef entity, in StatsData now)
+    void RecordHealth(Frame frame, EntityRef entity, in StatsData now)
     {
         if (health.TryGetValue(entity, out var was) && was != now.Value)
             amounts.Add(Math.Abs((now.Value - was).ToDouble()));
@@ -131,7 +131,7 @@ sealed unsafe class Measures
             Fp change = FpMath.Abs(stat.ModifiedValue - first);
             Fp whole = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage) ? first + stats.BaseDamage.Value : first);
             if (change == 0) continue;
-            Lasts(frame, key);
+            RecordDuration(frame, key);
             amounts.Add(change.ToDouble());
             Shared(change);
             if (whole != 0) Shared(change / whole);
@@ -143,12 +143,13 @@ sealed unsafe class Measures
     {
         var controller = frame.Find<KCC>(entity);
         if (controller != null) Changes(frame, (entity, "speed"), controller->MaxSpeed, isPart: true);
-        if (controller != null && controller->MaxSpeed < before[(entity, "speed")]) Lasts(frame, (entity, Slow));
+        if (controller != null && controller->MaxSpeed < before[(entity, "speed")])
+            RecordDuration(frame, (entity, Slow));
         var abilities = frame.Find<Abilities>(entity);
         if (abilities != null)
             foreach (ref var ability in frame.Open(abilities->Abilitys))
                 if (ability is { CompositeAnimation.State: CompositeAnimationState.Loop, AnimationPlayTime: var left }
-                    && left > 0) Lasts(frame, (entity, ability.Type));
+                    && left > 0) RecordDuration(frame, (entity, ability.Type));
         var attack = abilities == null ? null : abilities->GetAbility(frame, AbilityType.Attack);
         if (attack != null) Changes(frame, (entity, "attack speed"), attack->ReductionFactor, isPart: false);
         ref var stats = ref frame.Get<CharacterData>(entity).BaseStats;
@@ -161,16 +162,16 @@ sealed unsafe class Measures
         if (!before.TryGetValue(what, out var first)) first = before[what] = now;
         Fp change = FpMath.Abs(now - first);
         if (change == 0) return;
-        Lasts(frame, what);
+        RecordDuration(frame, what);
         amounts.Add(change.ToDouble());
         Shared(isPart ? Fp.SafeDiv(change, first) : change);
     }
 
     void Shared(Fp share) => shares.Add(share.ToDouble());
 
-    void Lasts(Frame frame, object what)
+    void RecordDuration(Frame frame, object key)
     {
-        begun.TryAdd(what, frame.Tick);
-        seen[what] = frame.Tick;
+        begun.TryAdd(key, frame.Tick);
+        seen[key] = frame.Tick;
     }
 }

@@ -51,38 +51,38 @@ static class PassiveCases
     static readonly PassiveCase[] all =
     [
         new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30,
-            r => After(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
+            r => MeasureAfter(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
         new(PassiveAbilityData.REACTIVEARMOR, n => n.Said(0) * 30,
-            r => After(() => HitOften(r, 12), () => r.Stats.HealthRegen.ModifiedValue)),
+            r => MeasureAfter(() => HitOften(r, 12), () => r.Stats.HealthRegen.ModifiedValue)),
         new(PassiveAbilityData.SHOOTERTALENT, n => -100 + n.Passive.ShooterTalent.PhysicsDamage,
             r => r.Stats.PhysicalDamage.ModifiedValue),
         new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent,
             r => r.Stats.PhysicalDamage.ModifiedValue, Whole: 350),
         new(PassiveAbilityData.FIREPOUREDOUT, _ => 1,
-            r => After(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
+            r => MeasureAfter(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
         new(PassiveAbilityData.GROW, n => -100 - 5000 / n.Said(0) * n.Said(1),
             r => r.Stats.PhysicalDamage.ModifiedValue),
         new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(2), r => r.Stats.PhysicalResistance.ModifiedValue),
         new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(3), r => r.Stats.MagicResistance.ModifiedValue),
-        new(PassiveAbilityData.TIDEPOWER, _ => 1, r => After(() => r.RunSeconds(7.2), () => Objects(r))),
+        new(PassiveAbilityData.TIDEPOWER, _ => 1, r => MeasureAfter(() => r.RunSeconds(7.2), () => Objects(r))),
         new(PassiveAbilityData.DOUBLESTRIKE, _ => 1,
-            r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
+            r => MeasureAfter(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
         new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype),
             r => r.HitDummy(100, ticks: 240) - 100),
         new(PassiveAbilityData.SHADOWPOWER, _ => 80,
-            r => After(() => r.Stats.Health.Value = 3000,
-                () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000)), Whole: 400),
+            r => MeasureAfter(() => r.Stats.Health.Value = 3000,
+                () => MeasureAfter(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000)), Whole: 400),
         new(PassiveAbilityData.SHADOWPOWER, _ => 2 * 80, HealTwice),
         new(PassiveAbilityData.WINDWARD, _ => 560,
-            r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
+            r => MeasureAfter(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
         new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance,
             r => r.HitWearer(100, isBasic: true), Whole: 100),
         new(PassiveAbilityData.INVIOLABILITY, n => 4 + 4 * n.EffectOf(n.Passive.Inviolability.ProjectilePrototype),
-            r => After(() => r.HitWearer(100), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
+            r => MeasureAfter(() => r.HitWearer(100), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
         new(PassiveAbilityData.POLARICE, n => 4 + 4 * n.EffectOf(n.Passive.PolarIce.ProjectilePrototype),
-            r => After(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed), Whole: 4),
+            r => MeasureAfter(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed), Whole: 4),
         new(PassiveAbilityData.BODYOFHOLYLIGHT, _ => 120,
-            r => After(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100)), Whole: 100),
+            r => MeasureAfter(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100)), Whole: 100),
         new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel,
             r => r.HitDummy(100, isBasic: true) - 100),
     ];
@@ -119,7 +119,7 @@ static class PassiveCases
         }
     }
 
-    static Fp After(Action act, Func<Fp> see)
+    static Fp MeasureAfter(Action act, Func<Fp> see)
     {
         act();
         return see();

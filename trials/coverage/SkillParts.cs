@@ -38,7 +38,7 @@ sealed unsafe class SkillParts(Content content)
             yield return ($"behaviour {name}", () => Empty(item => item.BehaviorData, b => b.Field == tag));
         foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.RocketBarrage,
             SpreadType.FirePouredOut })
-            yield return ($"emitter {pattern}", () => Silence(pattern));
+            yield return ($"emitter {pattern}", () => DisableEmitter(pattern));
         foreach (var (name, tag) in Members<EffectData>())
             yield return ($"effect {name}", () => Empty(item => item.Active, e => e.Field == tag));
         foreach (var state in Enum.GetValues<PlayerState>())
@@ -63,23 +63,23 @@ sealed unsafe class SkillParts(Content content)
 
     void Change(Func<Ability, bool> isMeant, Edit<Ability> edit)
     {
-        foreach (var thing in content.Assets.All<EntityPrototype>())
-            if (thing.Find<Abilities>() is var abilities && abilities != null)
-                Change(thing, abilities->Abilitys, isMeant, edit);
+        foreach (var prototype in content.Assets.All<EntityPrototype>())
+            if (prototype.Find<Abilities>() is var abilities && abilities != null)
+                Change(prototype, abilities->Abilitys, isMeant, edit);
     }
 
     void Empty<T>(Func<ItemData, ListOf<T>> list, Func<T, bool> isMeant) where T : unmanaged
     {
-        foreach (var thing in content.Assets.All<EntityPrototype>())
-            if (thing.Find<ItemData>() is var item && item != null)
-                Change(thing, list(*item), isMeant, (ref T part) => part = default);
+        foreach (var prototype in content.Assets.All<EntityPrototype>())
+            if (prototype.Find<ItemData>() is var item && item != null)
+                Change(prototype, list(*item), isMeant, (ref T part) => part = default);
     }
 
-    void Silence(SpreadType pattern)
+    void DisableEmitter(SpreadType pattern)
     {
-        foreach (var thing in content.Assets.All<EntityPrototype>())
+        foreach (var prototype in content.Assets.All<EntityPrototype>())
         {
-            var item = thing.Find<ItemData>();
+            var item = prototype.Find<ItemData>();
             if (item == null || item->entityCount.Field == 0 || item->entityCount.multiEntity.SpreadType != pattern)
                 continue;
             var whole = item->entityCount;
@@ -88,15 +88,15 @@ sealed unsafe class SkillParts(Content content)
         }
     }
 
-    void Change<T>(EntityPrototype thing, ListOf<T> list, Func<T, bool> isMeant, Edit<T> edit) where T : unmanaged
+    void Change<T>(EntityPrototype prototype, ListOf<T> list, Func<T, bool> isMeant, Edit<T> edit) where T : unmanaged
     {
-        for (int i = 0; i < thing.Open(list).Count; i++)
+        for (int i = 0; i < prototype.Open(list).Count; i++)
         {
-            T whole = thing.Open(list)[i];
+            T whole = prototype.Open(list)[i];
             if (!isMeant(whole)) continue;
             int at = i;
-            undo.Add(() => thing.Open(list)[at] = whole);
-            edit(ref thing.Open(list)[i]);
+            undo.Add(() => prototype.Open(list)[at] = whole);
+            edit(ref prototype.Open(list)[i]);
         }
     }
 

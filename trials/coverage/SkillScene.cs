@@ -59,7 +59,7 @@ sealed unsafe class SkillScene
             input.skillId = (byte)(isPressed ? Buttons[tick / TicksBetween % Buttons.Length] : 0);
             session.RunTick();
             session.Update(0);
-            Look(session.Verified);
+            Record(session.Verified);
             yield return sum;
         }
     }
@@ -97,7 +97,7 @@ sealed unsafe class SkillScene
         }
     }
 
-    void Look(Frame frame)
+    void Record(Frame frame)
     {
         foreach (var entity in frame.All())
         {

@@ -43,8 +43,8 @@ static unsafe partial class SkillTextCheck
             foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
                 .Replace("{0}", number + "!")))
                 if (!(skill == Passive && claim.Groups["share"].Success
-                    ? PassiveCases.ShowsShare(content, hero, Number(claim, "share") / 100)
-                    : Holds(near, claim, health.ToDouble()) || Holds(alone, claim, health.ToDouble())
+                    ? PassiveCases.ShowsShare(content, hero, ParseNumber(claim, "share") / 100)
+                    : IsTrue(near, claim, health.ToDouble()) || IsTrue(alone, claim, health.ToDouble())
                         || skill == Passive && HasCase(content, hero, claim)))
                     yield return $"{hero.Folder}: \"{text}\" ({number}), but {claim.Value.TrimEnd('!')} isn't observed";
             if (skill == Passive) continue;
@@ -53,7 +53,7 @@ static unsafe partial class SkillTextCheck
                     yield return $"{hero.Folder}: \"{text}\", but nobody is {how.ToLowerInvariant()}";
             if (text.Contains("grow with")) continue;
             var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success)
-                .Select(static claim => Number(claim, "seconds")).ToArray();
+                .Select(static claim => ParseNumber(claim, "seconds")).ToArray();
             foreach (var how in near.Held)
                 if (!how.Any(seen => told.Any(time => Measures.IsAsLong(seen, time))))
                     yield return $"{hero.Folder}: \"{text}\" doesn't say that \"{how.Key}\" lasts {how.Max():0.0#} s";
@@ -75,18 +75,18 @@ static unsafe partial class SkillTextCheck
         && (kind is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW
             || PassiveCases.Shows(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture)));
 
-    static bool Holds(Measures measures, Match claim, double health) =>
+    static bool IsTrue(Measures measures, Match claim, double health) =>
         claim.Groups["part"] is { Success: true, Value: var part } ? measures.HasSeconds(part == "half" ? 0.5 : 0.25)
-        : claim.Groups["seconds"].Success ? measures.HasSeconds(Number(claim, "seconds"))
+        : claim.Groups["seconds"].Success ? measures.HasSeconds(ParseNumber(claim, "seconds"))
         : claim.Groups["count"] is { Success: true, Value: var count }
             ? measures.HasCount(Array.IndexOf(counts, count) + 2)
-        : claim.Groups["share"].Success ? measures.HasShare(Number(claim, "share") / 100)
-        : claim.Groups["least"].Success ? measures.HasMore(Number(claim, "least"))
+        : claim.Groups["share"].Success ? measures.HasShare(ParseNumber(claim, "share") / 100)
+        : claim.Groups["least"].Success ? measures.HasMore(ParseNumber(claim, "least"))
         : claim.Groups["more"].Success
-            ? measures.HasAmount(Number(claim, "amount") + Number(claim, "more") / 100 * health)
-        : claim.Groups["amount"].Success && measures.HasAmount(Number(claim, "amount"));
+            ? measures.HasAmount(ParseNumber(claim, "amount") + ParseNumber(claim, "more") / 100 * health)
+        : claim.Groups["amount"].Success && measures.HasAmount(ParseNumber(claim, "amount"));
 
-    static double Number(Match claim, string name) =>
+    static double ParseNumber(Match claim, string name) =>
         double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 
     /// <summary>
@@ -114,7 +114,7 @@ static unsafe partial class SkillTextCheck
         ref var stats = ref frame.Get<CharacterData>(user).BaseStats;
         (number, health) = (hero.Skills[skill].NumberFor(stats, SkillLevel), stats.Health.MaxValue);
         var (measures, input) = (new Measures(), new TickInput());
-        kept.Events.Subscribe<EventChangesHealth>(measures, change => measures.Note(frame, change));
+        kept.Events.Subscribe<EventChangesHealth>(measures, change => measures.RecordHealthChange(frame, change));
         for (int tick = 0; tick < Ticks; tick++)
         {
             int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
@@ -124,7 +124,7 @@ static unsafe partial class SkillTextCheck
                     Position = frame.Get<Transform2D>(user).Position }
                     .Spawn(frame, new(AssetId.Of("equipment/hit_true")));
             kept.Run(input);
-            measures.Look(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
+            measures.Record(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
         }
         return measures;
     }

@@ -53,7 +53,7 @@ sealed unsafe class TestArena : IDisposable
         for (int i = 0; i < ticks; i++)
         {
             Frame.Step(input, verified: true);
-            Measures?.Look(Frame);
+            Measures?.Record(Frame);
         }
     }
 
@@ -98,7 +98,7 @@ sealed unsafe class TestArena : IDisposable
     public void Equip(int commodity, EquipSkillName? without)
     {
         Buy(commodity);
-        Silence(commodity, skill => skill == without);
+        DisableSkills(commodity, skill => skill == without);
         SetStats(Wearer);
         Run();
     }
@@ -107,7 +107,7 @@ sealed unsafe class TestArena : IDisposable
     public void EquipWithoutSkills(int commodity)
     {
         Buy(commodity);
-        Silence(commodity, static _ => true);
+        DisableSkills(commodity, static _ => true);
         Run();
     }
 
@@ -117,10 +117,10 @@ sealed unsafe class TestArena : IDisposable
         InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(0), true, false, commodity, 0);
     }
 
-    public bool Holds(int commodity) =>
+    public bool HasCommodity(int commodity) =>
         InventorySystem.IndexOf(Frame.Open(Frame.Get<Inventory>(Wearer).Items), commodity) >= 0;
 
-    void Silence(int commodity, Func<EquipSkillName, bool> isMeant)
+    void DisableSkills(int commodity, Func<EquipSkillName, bool> isMeant)
     {
         var items = Frame.Open(Frame.Get<Inventory>(Wearer).Items);
         var skills = InventorySystem.GetCommodityInfo(Frame, commodity)!.EquipSkills;

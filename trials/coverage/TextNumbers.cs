@@ -23,7 +23,7 @@ sealed partial class TextNumbers
         JsonDocument.Parse(File.ReadAllText(Path.Combine(DataFolder.Find(), "equipment", "skills.json")), lenient));
 
     readonly List<double> numbers = [], seconds = [];
-    readonly HashSet<int> asked = [];
+    readonly HashSet<int> readPlaces = [];
     readonly List<Measures> measures = [];
 
     // Times after "within", "above" and "After" are conditions, not durations.
@@ -36,10 +36,11 @@ sealed partial class TextNumbers
         foreach (Match claim in Claims.Matches(text))
         {
             if (claim.Groups["given"].Success) continue;
-            if (claim.Groups["seconds"].Success) seconds.Add(Number(claim, "seconds"));
+            if (claim.Groups["seconds"].Success) seconds.Add(ParseNumber(claim, "seconds"));
             else
             {
-                double from = Number(claim, "from"), to = claim.Groups["to"].Success ? Number(claim, "to") : from;
+                double from = ParseNumber(claim, "from");
+                double to = claim.Groups["to"].Success ? ParseNumber(claim, "to") : from;
                 numbers.Add((from + (to - from) * Grown) / (claim.Groups["share"].Length > 0 ? 100 : 1));
             }
         }
@@ -58,7 +59,7 @@ sealed partial class TextNumbers
     public string Text { get; }
 
     /// <summary>Returns measurements for another scene.</summary>
-    public Measures Look()
+    public Measures CreateMeasures()
     {
         measures.Add(new());
         return measures[^1];
@@ -68,17 +69,17 @@ sealed partial class TextNumbers
     {
         get
         {
-            asked.Add(place);
+            readPlaces.Add(place);
             return numbers[place];
         }
     }
 
     public IEnumerable<string> Unproved =>
-        Enumerable.Range(0, numbers.Count).Where(place => !asked.Contains(place))
+        Enumerable.Range(0, numbers.Count).Where(place => !readPlaces.Contains(place))
             .Select(place => $"{numbers[place]:0.##}")
             .Concat(seconds.Where(time => !measures.Exists(seen => seen.HasSeconds(time)))
                 .Select(static time => $"{time:0.##} s"));
 
-    static double Number(Match claim, string name) =>
+    static double ParseNumber(Match claim, string name) =>
         double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 }

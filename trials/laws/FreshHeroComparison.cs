@@ -51,18 +51,18 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
     /// </summary>
     public string? Difference(TrackedHero tracked)
     {
-        var (mine, his) = (tracked.Now.BaseStats, StatsOf(tracked));
-        foreach (var loan in tracked.Witness.AttachedEffects)
-            if (loan.To == tracked.Entity && loan.Effect.Field == EffectData.STATS)
-                CharacterData.DeApply(ref mine.Of(loan.Effect.Stats.Type), loan.Effect.Stats);
+        var (actual, expected) = (tracked.Now.BaseStats, StatsOf(tracked));
+        foreach (var effect in tracked.Witness.AttachedEffects)
+            if (effect.To == tracked.Entity && effect.Effect.Field == EffectData.STATS)
+                CharacterData.DeApply(ref actual.Get(effect.Effect.Stats.Type), effect.Effect.Stats);
         foreach (var member in Shape.Of<CharacterStats>().Members)
         {
             if (member.Shape.Type != typeof(StatsData)) continue;
-            StatsData a = *(StatsData*)((byte*)&mine + member.At), b = *(StatsData*)((byte*)&his + member.At);
-            bool comesAndGoes = member.Name is nameof(mine.Health) or nameof(mine.Energy) or nameof(mine.Shield) or nameof(mine.MagicShield);
+            StatsData a = *(StatsData*)((byte*)&actual + member.At), b = *(StatsData*)((byte*)&expected + member.At);
+            bool comesAndGoes = member.Name is nameof(actual.Health) or nameof(actual.Energy) or nameof(actual.Shield) or nameof(actual.MagicShield);
             if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding)
                 return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
-            if (member.Name != nameof(mine.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)
+            if (member.Name != nameof(actual.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)
                 return $"the maximum of {member.Name} is {a.MaxValue.ToDouble():0.###}, not {b.MaxValue.ToDouble():0.###}";
         }
         return null;

@@ -40,8 +40,8 @@ static unsafe class HealthLaws
         new("the numbers above a hero match the change of its health", static tracked =>
             tracked.StaysAlive && tracked.IsAsLarge && tracked.Command is not PracticeSettingCommand
                 && !HasShield(tracked)
-                && FpMath.Abs(Shown(tracked) + tracked.Lost) > 20
-                ? $"they add up to {Shown(tracked).ToDouble():0}, but the change is {-tracked.Lost.ToDouble():0}"
+                && FpMath.Abs(GetShownHealth(tracked) + tracked.Lost) > 20
+                ? $"they add up to {GetShownHealth(tracked).ToDouble():0}, but the change is {-tracked.Lost.ToDouble():0}"
                 : null),
 
         new("a shield that starts, is renewed or ends doesn't change other shields", static tracked =>
@@ -91,10 +91,10 @@ static unsafe class HealthLaws
 
         new("a mark lasts for the full time of the last hit that renewed it", static tracked =>
         {
-            var marks = tracked.Witness.PreviousAttachedEffects.FindAll(loan =>
-                loan.IsMark && loan.To == tracked.Entity);
+            var marks = tracked.Witness.PreviousAttachedEffects.FindAll(effect =>
+                effect.IsMark && effect.To == tracked.Entity);
             foreach (var mark in marks)
-                if (tracked.StaysAlive && mark.Left > (Fp)0.1 && !Has(tracked, mark.Effect.Mark.MarkType)
+                if (tracked.StaysAlive && mark.Left > (Fp)0.1 && !HasMark(tracked, mark.Effect.Mark.MarkType)
                     && marks.Exists(other => other.Effect.Mark.MarkType == mark.Effect.Mark.MarkType
                         && other.Left <= (Fp)0.04))
                     return $"it had {mark.Left.ToDouble():0.0} s left, but ended with an older one";
@@ -130,28 +130,28 @@ static unsafe class HealthLaws
     /// <summary>
     /// Whether the hero got another shield in this tick. A hit may have used up the old one before that.
     /// </summary>
-    static bool HasNewShield(TrackedHero tracked) => tracked.Witness.AttachedEffects.Exists(loan =>
-        loan.To == tracked.Entity && loan.IsShield
-            && !tracked.Witness.PreviousAttachedEffects.Exists(was => was.Item == loan.Item));
+    static bool HasNewShield(TrackedHero tracked) => tracked.Witness.AttachedEffects.Exists(effect =>
+        effect.To == tracked.Entity && effect.IsShield
+            && !tracked.Witness.PreviousAttachedEffects.Exists(was => was.Item == effect.Item));
 
     /// <summary>Whether the hero has a shield, or had one within the tick.</summary>
     static bool HasShield(TrackedHero tracked) =>
         tracked.Was.BaseStats.Shield.Value + tracked.Was.BaseStats.MagicShield.Value
             + tracked.Now.BaseStats.Shield.Value
             + tracked.Now.BaseStats.MagicShield.Value > 0
-        || tracked.Witness.AttachedEffects.Exists(loan => loan.To == tracked.Entity && loan.IsShield);
+        || tracked.Witness.AttachedEffects.Exists(effect => effect.To == tracked.Entity && effect.IsShield);
 
     /// <summary>Returns what is left of the shields that skill objects have granted the hero.</summary>
     static Fp ShieldsLeft(TrackedHero tracked)
     {
         Fp sum = 0;
-        foreach (var loan in tracked.Witness.AttachedEffects)
-            if (loan.To == tracked.Entity && loan.IsShield) sum += loan.Effect.Stats.Accumulated;
+        foreach (var effect in tracked.Witness.AttachedEffects)
+            if (effect.To == tracked.Entity && effect.IsShield) sum += effect.Effect.Stats.Accumulated;
         return sum;
     }
 
     /// <summary>Returns the sum of the numbers shown above the hero.</summary>
-    static Fp Shown(TrackedHero tracked)
+    static Fp GetShownHealth(TrackedHero tracked)
     {
         Fp sum = 0;
         foreach (var number in tracked.Witness.HealthChanges)
@@ -159,7 +159,7 @@ static unsafe class HealthLaws
         return sum;
     }
 
-    static bool Has(TrackedHero tracked, MarkType type)
+    static bool HasMark(TrackedHero tracked, MarkType type)
     {
         foreach (ref var mark in tracked.Frame.Open(tracked.Now.MarkInfos))
             if (mark.MarkType == type) return true;

@@ -30,13 +30,13 @@ static class LawsCommand
         long ticks = 0;
         Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
             one =>
-            Interlocked.Add(ref ticks, Watch(content, one, laws, (_, breach) =>
+            Interlocked.Add(ref ticks, Watch(content, one, laws, (_, violation) =>
         {
-            found.Add(breach);
+            found.Add(violation);
             return true;
         })));
 
-        var broken = found.GroupBy(static breach => breach.Law).OrderByDescending(static group => group.Count())
+        var broken = found.GroupBy(static violation => violation.Law).OrderByDescending(static group => group.Count())
             .ToArray();
         foreach (var breaches in broken) Print(content, breaches.Key, [.. breaches]);
         Console.WriteLine($"{matches} matches with {ticks} ticks, rules and data {build}; {laws.Length - broken.Length} of {laws.Length} laws hold");
@@ -51,44 +51,45 @@ static class LawsCommand
         GameInstance.StartNew();   // counts errors separately for each match
         var match = new RandomMatch(content, seed);
         using var kept = new RewindableMatch(match.Setup);
-        var (frame, witness) = (kept.Verified, new MatchObserver(kept));
+        var (frame, observer) = (kept.Verified, new MatchObserver(kept));
         while (!match.IsOver(frame))
         {
-            witness.Run(match.Next(frame));
+            observer.Run(match.Next(frame));
             if (match.IsOver(frame)) break;   // the end of a match removes everything at once
-            foreach (var (law, tracked, what) in witness.FindViolations(laws))
+            foreach (var (law, tracked, description) in observer.FindViolations(laws))
                 if (!goesOn(kept, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), tracked.Slot,
-                    tracked.Name, what))) return frame.Tick;
+                    tracked.Name, description))) return frame.Tick;
             if (!match.Prepare(frame)) continue;
             kept.Begin();
-            witness.Leave();
-            witness = new(kept);
+            observer.Leave();
+            observer = new(kept);
         }
         return frame.Tick;
     }
 
     static void Print(Content content, Law law, Violation[] breaches)
     {
-        Console.WriteLine($"\nBROKEN in {breaches.DistinctBy(static breach => breach.Seed).Count()} matches: {law.Name}");
-        var stories = breaches.OrderBy(static breach => breach.Seed).ThenBy(static breach => breach.Tick)
-            .DistinctBy(static breach => breach.Hero).Take(StoriesTried)
-            .AsParallel().AsOrdered().Select(breach => (Breach: breach, Lines: StoryOf(content, breach))).ToArray();
-        foreach (var (breach, lines) in stories.OrderBy(static story => story.Lines.Count == 0)
+        Console.WriteLine($"\nBROKEN in {breaches.DistinctBy(static violation => violation.Seed).Count()} matches: {law.Name}");
+        var stories = breaches.OrderBy(static violation => violation.Seed).ThenBy(static violation => violation.Tick)
+            .DistinctBy(static violation => violation.Hero).Take(StoriesTried)
+            .AsParallel().AsOrdered().Select(violation => (Breach: violation, Lines: StoryOf(content, violation)))
+                .ToArray();
+        foreach (var (violation, lines) in stories.OrderBy(static story => story.Lines.Count == 0)
             .ThenBy(static story => story.Lines.Count).Take(StoriesTold))
         {
-            Console.WriteLine($"  seed {breach.Seed}, tick {breach.Tick} ({Goal.Clock(breach.Second)}), {breach.Hero}: {breach.What}");
+            Console.WriteLine($"  seed {violation.Seed}, tick {violation.Tick} ({Goal.Clock(violation.Second)}), {violation.Hero}: {violation.What}");
             foreach (string line in lines) Console.WriteLine($"      {line}");
         }
     }
 
     /// <summary>Replays the match up to the breach, and returns the events that lead to it.</summary>
-    static IReadOnlyList<string> StoryOf(Content content, Violation breach)
+    static IReadOnlyList<string> StoryOf(Content content, Violation violation)
     {
         IReadOnlyList<string> story = ["the match can't be repeated: something in it doesn't depend on the seed alone"];
-        Watch(content, breach.Seed, [breach.Law], (kept, again) =>
+        Watch(content, violation.Seed, [violation.Law], (kept, again) =>
         {
-            if (again != breach) return true;
-            story = StoryMinimizer.Minimize(kept, breach.Law, breach.Slot);
+            if (again != violation) return true;
+            story = StoryMinimizer.Minimize(kept, violation.Law, violation.Slot);
             return false;
         });
         return story;

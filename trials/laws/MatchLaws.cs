@@ -98,10 +98,10 @@ static class MatchLaws
 
         new("a hero only gets gold that is reported, or regular income", static tracked =>
         {
-            Fp got = tracked.Now.TotalCoins - tracked.Was.TotalCoins;
+            Fp earned = tracked.Now.TotalCoins - tracked.Was.TotalCoins;
             foreach (var payment in tracked.Witness.Payments)
-                if (payment.Owner == tracked.Entity) got -= payment.Amount;
-            return got != 0 && got != 5 && got != 10 ? $"{got.ToDouble():0} gold come from nowhere" : null;
+                if (payment.Owner == tracked.Entity) earned -= payment.Amount;
+            return earned != 0 && earned != 5 && earned != 10 ? $"{earned.ToDouble():0} gold come from nowhere" : null;
         }),
 
         new("equipment is worth its price when bought, and no more when sold", static tracked =>

@@ -27,7 +27,7 @@ sealed class MatchObserver
         (HealthChanges, Stuns, Payments, Kills, Votes) = (
             Collect<EventChangesHealth>(), Collect<EventStunned>(), Collect<EventAddCoin>(),
             Collect<EventKillMessage>(), Collect<EventSurrender>());
-        Look();
+        Observe();
     }
 
     public Frame Frame => kept.Verified;
@@ -76,10 +76,10 @@ sealed class MatchObserver
     {
         forget.ForEach(static clear => clear());
         kept.Run(input);
-        Look();
+        Observe();
     }
 
-    void Look()
+    void Observe()
     {
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
             if (Frame.GetPlayerCommand(slot) is PracticeSettingCommand command) PracticeSettings[slot] = command;
@@ -120,7 +120,7 @@ sealed class MatchObserver
         return Fp.Max;
     }
 
-    public Frame At(int tick) => kept.GetFrame(tick);
+    public Frame GetFrame(int tick) => kept.GetFrame(tick);
 
     /// <inheritdoc cref="RewindableMatch.FindReplayDifference"/>
     public string? FindReplayDifference() => kept.FindReplayDifference();
@@ -134,8 +134,8 @@ sealed class MatchObserver
     {
         foreach (var tracked in Cats)
             foreach (var law in laws)
-                if (!tracked.IsNew && law.FindViolation(tracked) is { } what && broken.Add((law, tracked.Slot)))
-                    yield return (law, tracked, what);
+                if (!tracked.IsNew && law.FindViolation(tracked) is { } description && broken.Add((law, tracked.Slot)))
+                    yield return (law, tracked, description);
     }
 
     /// <summary>Unsubscribes from the events of the match.</summary>

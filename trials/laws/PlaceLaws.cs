@@ -45,13 +45,13 @@ static unsafe class PlaceLaws
 
         new("a free hero moves if the way ahead is free", static tracked =>
         {
-            var way = Input.ConvertDirectionGet(tracked.Input.Direction);
+            var direction = Input.ConvertDirectionGet(tracked.Input.Direction);
             bool isSame = tracked.TicksFree > 0 && tracked.Input.Direction != 0
                 && tracked.Input.Direction == tracked.WasInput.Direction;
             return tracked.CountTicks(isSame && FpVec2.Distance(tracked.WasAt, tracked.At) < (Fp)0.001
-                && IsFree(tracked.Frame, tracked.At, way)
+                && IsFree(tracked.Frame, tracked.At, direction)
                 && !IsUnder(tracked, isPush: false)) == AWhile
-                ? $"stands at {tracked.At} with the stick at {way}" : null;
+                ? $"stands at {tracked.At} with the stick at {direction}" : null;
         }),
 
         new("a hero who follows a path makes progress", static tracked =>
@@ -119,11 +119,11 @@ static unsafe class PlaceLaws
             // A bot may still be retreating if the player has called just after a signal to retreat.
             bool isWanted = IsFreeBot(tracked) && StateOf(tracked) is not ("LeaveTower" or "FallBack")
                 && call.Until > tracked.Frame.Global.GameTime;
-            Fp way = isWanted ? AIUtils.GetWalkingDistance(tracked.Frame, tracked.At, call.Place) : 0;
-            if (way < Near || request.Place != call.Place || request.Way == 0 || way < request.Way - 1)
+            Fp direction = isWanted ? AIUtils.GetWalkingDistance(tracked.Frame, tracked.At, call.Place) : 0;
+            if (direction < Near || request.Place != call.Place || request.Way == 0 || direction < request.Way - 1)
             {
                 request.Place = call.Place;
-                request.Way = way < Near ? 0 : way;
+                request.Way = direction < Near ? 0 : direction;
                 request.Since = tracked.Frame.Tick;
             }
             return tracked.Frame.Tick - request.Since == 8 * MatchPlan.TickRate
@@ -166,9 +166,9 @@ static unsafe class PlaceLaws
     static bool Follows(TrackedHero tracked, int team)
     {
         var goal = tracked.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
-        var way = tracked.Frame.Navigation.NextCorner(tracked.WasAt, goal) - tracked.WasAt;
+        var offset = tracked.Frame.Navigation.NextCorner(tracked.WasAt, goal) - tracked.WasAt;
         return FpVec2.Distance(tracked.At, goal) > Near
-            && tracked.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
+            && tracked.Input.Direction == Input.ConvertDirectionSet(offset.Normalized);
     }
 
     /// <summary>
@@ -218,10 +218,10 @@ static unsafe class PlaceLaws
     /// <summary>Returns the distance from a place to the nearest one where units can walk.</summary>
     static Fp FromWay(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.Nearest(place), place);
 
-    static bool IsFree(Frame frame, FpVec2 from, FpVec2 way)
+    static bool IsFree(Frame frame, FpVec2 from, FpVec2 direction)
     {
         for (int step = 0; step <= Ahead; step++)
-            if (FromWay(frame, from + way * step) > 0) return false;
+            if (FromWay(frame, from + direction * step) > 0) return false;
         return true;
     }
 }

@@ -9,13 +9,13 @@ namespace Velmora.Trials;
 /// </summary>
 sealed class RandomMatch
 {
-    const int Second = MatchPlan.TickRate, LongestLobby = 150 * Second, LeastPlay = 60, MostPlay = 300,
+    const int Second = MatchPlan.TickRate, MaxLobbyTicks = 150 * Second, MinPlaySeconds = 60, MaxPlaySeconds = 300,
         Silence = Second;
 
     static readonly FpVec2 Middle = new(-11, 5);
 
     readonly Random chance;
-    readonly ProvokingPlayer?[] people = new ProvokingPlayer?[Frame.MaxPlayers];
+    readonly ProvokingPlayer?[] players = new ProvokingPlayer?[Frame.MaxPlayers];
 
     /// <summary>Ticks in which each player joins, disconnects and returns.</summary>
     readonly int[] comes = new int[Frame.MaxPlayers], goes = new int[Frame.MaxPlayers],
@@ -46,7 +46,7 @@ sealed class RandomMatch
         config.GameNetMode = isAlone ? GameNetMode.Local : GameNetMode.Multiplayer;
         (config.TotalField, config.MatchLevel) = (chance.Next(5), chance.Next(5));
         Setup = content.NewMatch(config);
-        ends = chance.Next(LeastPlay, MostPlay) * Second;
+        ends = chance.Next(MinPlaySeconds, MaxPlaySeconds) * Second;
 
         for (int slot = 0; slot < count; slot++)
         {
@@ -59,7 +59,7 @@ sealed class RandomMatch
                 CDReduction = chance.Next(3),
                 Speed = chance.Next(20),
             };
-            people[slot] = new(new(chance.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
+            players[slot] = new(new(chance.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
             comes[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 2 : chance.Next(2, 60 * Second);
             if (isAlone) goes[slot] = int.MaxValue / 2;
             else Leave(slot, comes[slot]);
@@ -75,7 +75,7 @@ sealed class RandomMatch
     }
 
     public bool IsOver(Frame frame) =>
-        frame.Global.Status == GamePlayStatus.Finished || begun == 0 && frame.Tick > LongestLobby
+        frame.Global.Status == GamePlayStatus.Finished || begun == 0 && frame.Tick > MaxLobbyTicks
             || begun > 0 && frame.Tick - begun > ends;
 
     /// <summary>Returns the players' input for the next tick.</summary>
@@ -85,12 +85,12 @@ sealed class RandomMatch
         {
             ref var tick = ref input.Slots[slot];
             int now = frame.Tick + 1;
-            (tick.Command, tick.Record) = (null, now == 1 ? people[slot]?.Seat : null);
+            (tick.Command, tick.Record) = (null, now == 1 ? players[slot]?.Seat : null);
             // After a connection is lost, the last input continues for a moment. Then a bot takes over.
             bool isAway = now >= goes[slot];
-            tick.Flags = people[slot] == null || now < comes[slot] || now >= goes[slot] + Silence
+            tick.Flags = players[slot] == null || now < comes[slot] || now >= goes[slot] + Silence
                 ? SlotTick.NotPresent : (byte)0;
-            if (people[slot] is not { } player || now < comes[slot]) continue;
+            if (players[slot] is not { } player || now < comes[slot]) continue;
             if (isAway && now >= returns[slot]) Leave(slot, now);
             else if (isAway) continue;
             if (now == comes[slot]) tick.Record = player.Record;

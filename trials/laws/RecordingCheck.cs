@@ -24,17 +24,17 @@ static class RecordingCheck
     {
         GameInstance.StartNew();   // counts errors separately for each match
         var frame = kept.Verified;
-        var witness = new MatchObserver(kept);
-        var breaches = new List<string>();
+        var observer = new MatchObserver(kept);
+        var violations = new List<string>();
         while (frame.Global.Status != GamePlayStatus.Finished && next(frame) is { } input)
         {
-            witness.Run(input);
+            observer.Run(input);
             if (frame.Global.Status == GamePlayStatus.Finished) break;  // the end of a match removes everything at once
             string time = Goal.Clock(frame.Global.GameTime.ToDouble());
-            foreach (var (law, tracked, what) in witness.FindViolations(LawsCommand.All))
-                breaches.Add($"{law.Name}: {tracked.Name} at {time}, {what}");
+            foreach (var (law, tracked, description) in observer.FindViolations(LawsCommand.All))
+                violations.Add($"{law.Name}: {tracked.Name} at {time}, {description}");
         }
-        witness.Leave();
-        return breaches;
+        observer.Leave();
+        return violations;
     }
 }

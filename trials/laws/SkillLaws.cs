@@ -78,16 +78,18 @@ static class SkillLaws
     /// </param>
     static bool IsIgnored(TrackedHero tracked, int button, ref int pressed, bool isPressed)
     {
-        ref int asked = ref tracked.GetCounter(button);   // tick of the request itself, from which Patience counts
+        ref int requestCount =
+            ref tracked.GetCounter(button);   // tick of the request itself, from which Patience counts
         if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true })
-            pressed = asked = tracked.Frame.Tick;
+            pressed = requestCount = tracked.Frame.Tick;
         // The previous cast is still running.
         if (pressed > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pressed = tracked.Frame.Tick;
         // In practice mode without cooldowns, only the state shows that another form of the skill was cast in its
         // place.
         bool hasBegun = tracked.GetAbility(button).State != AbilityState.Ready
             || !tracked.GetAbility(button).TimeControl.Enabled;
-        bool hasWalkedOn = button != Heal && tracked.Input.Direction != 0 && tracked.Frame.Tick - asked >= Patience;
+        bool hasWalkedOn = button != Heal && tracked.Input.Direction != 0
+            && tracked.Frame.Tick - requestCount >= Patience;
         if (!tracked.StaysAlive || tracked.IsHeld || !IsKnown(tracked, button) || hasBegun || hasWalkedOn
             || pressed > 0 && !tracked.IsBusy && tracked.HasNoTarget(button)) pressed = 0;
         if (pressed == 0 || tracked.TicksFree <= AtOnce || tracked.Frame.Tick - pressed <= AtOnce) return false;

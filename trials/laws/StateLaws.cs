@@ -56,7 +56,7 @@ static class StateLaws
                 button => tracked.GetAbility(button).State == AbilityState.Warming) ? "casts a skill" : null),
 
         new("nothing from before its death is left on a respawned hero",
-            static tracked => tracked.HasJustRespawned ? WhatIsLeft(tracked) : null),
+            static tracked => tracked.HasJustRespawned ? FindLeftState(tracked) : null),
     ];
 
     /// <summary>
@@ -75,7 +75,7 @@ static class StateLaws
         tracked.Was.PlayerState != tracked.Now.PlayerState && tracked.Was.StateTime > Moment;
 
     /// <summary>Returns what is left on the hero from before its death, or null.</summary>
-    static string? WhatIsLeft(TrackedHero tracked)
+    static string? FindLeftState(TrackedHero tracked)
     {
         ref readonly var unit = ref tracked.Now;
         ref var abilities = ref tracked.Frame.Get<Abilities>(tracked.Entity);

@@ -111,17 +111,17 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
         foreach (var part in without)
             if (part is Part.Unit { Entity: var gone }) kept.Verified.Destroy(gone);
         kept.Begin();
-        var witness = new MatchObserver(kept);
-        if (story != null) StoryWriter.Begin(witness, story);
+        var observer = new MatchObserver(kept);
+        if (story != null) StoryWriter.Begin(observer, story);
         bool breaks = false;
         while (!breaks && kept.Verified.Tick < played.Verified.Tick)
         {
-            witness.Run(InputOf(kept.Verified.Tick + 1));
-            if (story != null) StoryWriter.GoOn(witness, story, played.Verified.Tick);
-            breaks = witness.Cats.Exists(tracked => tracked.Slot == slot && !tracked.IsNew
+            observer.Run(InputOf(kept.Verified.Tick + 1));
+            if (story != null) StoryWriter.Continue(observer, story, played.Verified.Tick);
+            breaks = observer.Cats.Exists(tracked => tracked.Slot == slot && !tracked.IsNew
                 && law.FindViolation(tracked) != null);
         }
-        witness.Leave();
+        observer.Leave();
         return breaks && kept.Verified.Tick - start.Tick > Settling;
     }
 

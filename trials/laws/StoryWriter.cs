@@ -6,9 +6,9 @@ namespace Velmora.Trials;
 /// <summary>Describes in plain text what heroes do and what happens to them.</summary>
 static class StoryWriter
 {
-    public static void Begin(MatchObserver witness, List<string> story)
+    public static void Begin(MatchObserver observer, List<string> story)
     {
-        foreach (var tracked in witness.Cats)
+        foreach (var tracked in observer.Cats)
         {
             var (unit, skills) = (tracked.Now, tracked.Now.InputInfo);
             var pieces = new List<int>();
@@ -22,11 +22,11 @@ static class StoryWriter
     }
 
     /// <param name="end">tick in which the law was broken, from which times are counted</param>
-    public static void GoOn(MatchObserver witness, List<string> story, int end)
+    public static void Continue(MatchObserver observer, List<string> story, int end)
     {
-        foreach (var tracked in witness.Cats)
-            if (string.Join(", ", News(tracked)) is { Length: > 0 } news)
-                story.Add($"{(witness.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {tracked.Name} {news}");
+        foreach (var tracked in observer.Cats)
+            if (string.Join(", ", News(tracked)) is { Length: > 0 } changes)
+                story.Add($"{(observer.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {tracked.Name} {changes}");
     }
 
     static IEnumerable<string> News(TrackedHero tracked)
@@ -51,9 +51,9 @@ static class StoryWriter
             yield return now.IsSecondForm ? "changes to the second form" : "changes back";
         if (was.IsInvincible != now.IsInvincible)
             yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
-        if (Marks(tracked.Witness.PreviousAttachedEffects, tracked) is var had
-            && Marks(tracked.Witness.AttachedEffects, tracked) is var has && has != had)
-            yield return has > had ? "is marked" : "loses a mark";
+        if (CountMarks(tracked.Witness.PreviousAttachedEffects, tracked) is var before
+            && CountMarks(tracked.Witness.AttachedEffects, tracked) is var has && has != before)
+            yield return has > before ? "is marked" : "loses a mark";
         if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value)
             yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} instead of {was.BaseStats.Shield.Value.ToDouble():0}";
         if (FpMath.Abs(tracked.Lost) * 20 >= now.BaseStats.Health.MaxValue)
@@ -63,8 +63,8 @@ static class StoryWriter
         if (tracked.HasJustRespawned) yield return "respawns";
     }
 
-    static int Marks(List<AttachedEffect> loans, TrackedHero tracked) =>
-        loans.Count(loan => loan.To == tracked.Entity && loan.IsMark);
+    static int CountMarks(List<AttachedEffect> effects, TrackedHero tracked) =>
+        effects.Count(effect => effect.To == tracked.Entity && effect.IsMark);
 
     static string Describe(IWire command) => command switch
     {

@@ -8,7 +8,7 @@ namespace Velmora.Trials;
 /// <summary>
 /// A hero as the laws see it: its state before and after the last tick, and the notes that the laws keep about it.
 /// </summary>
-sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
+sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
 {
     /// <summary>
     /// Index of the recovery ability, and the number of skills. Skills have the numbers of their buttons, from 1.
@@ -19,11 +19,11 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     readonly Dictionary<(string, int, int), int> numbers = [];
     readonly Dictionary<Type, object> notes = [];
 
-    public MatchObserver Witness => witness;
-    public Frame Frame => witness.Frame;
+    public MatchObserver Witness => observer;
+    public Frame Frame => observer.Frame;
     public EntityRef Entity => entity;
     public string Name { get; } =
-        Path.GetFileName(witness.Frame.Assets.Find(witness.Frame.Get<View>(entity).Prototype)?.Name ?? "");
+        Path.GetFileName(observer.Frame.Assets.Find(observer.Frame.Get<View>(entity).Prototype)?.Name ?? "");
     public int Slot { get; private set; } = -1;
 
     public CharacterData Was, Now;
@@ -91,7 +91,7 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
         (WasScore, Score) = (Score, Frame.Get<Score>(entity));
         WasInput = Input;
         Input = Frame.GetPlayerInput(Slot);
-        SentInput = witness.GetSentInput(Slot);
+        SentInput = observer.GetSentInput(Slot);
         Command = Frame.GetPlayerCommand(Slot);
         aims[Input.skillId] = Input.abilityDirection * Input.AbilityDistance;
         (WasWorth, Worth) = (Worth, Now.Coins + PriceOfAll());
@@ -128,7 +128,7 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     /// <summary>
     /// Whether the skill wouldn't have found a target before a tick. Units that only appear in that tick come too late.
     /// </summary>
-    public bool HadNoTarget(int button, int tick) => HasNoTarget(witness.At(tick - 1), button);
+    public bool HadNoTarget(int button, int tick) => HasNoTarget(observer.GetFrame(tick - 1), button);
 
     bool HasNoTarget(Frame frame, int button)
     {

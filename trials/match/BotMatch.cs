@@ -5,14 +5,14 @@ namespace Velmora.Trials;
 
 /// <summary>A match that runs without a network, with bots or from a recording.</summary>
 /// <param name="next">fills in the input of a tick; returns false if there are no more ticks</param>
-sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool> next) : IDisposable
+sealed class BotMatch(MatchSetup setup, TextWriter output, Func<TickInput, int, bool> next) : IDisposable
 {
     readonly TickInput input = new();
-    readonly StraightRun run = new(setup, to);
+    readonly StraightRun run = new(setup, output);
     RollbackDrill? drill;
 
-    public static BotMatch Of(MatchPlan plan, Content content, TextWriter to) =>
-        new(plan.Setup(content), to, (input, tick) =>
+    public static BotMatch Of(MatchPlan plan, Content content, TextWriter output) =>
+        new(plan.Setup(content), output, (input, tick) =>
     {
         for (int slot = 0; slot < plan.Players; slot++)
             input.Slots[slot] = new() { Record = tick == 1 ? plan.Records[slot] : null,
@@ -20,7 +20,8 @@ sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool
         return true;
     });
 
-    public static BotMatch Of(TickLog recording, MatchSetup setup, TextWriter to) => new(setup, to, (input, tick) =>
+    public static BotMatch Of(TickLog recording, MatchSetup setup, TextWriter output) =>
+        new(setup, output, (input, tick) =>
     {
         if (tick > recording.Count) return false;
         recording.Read(recording[tick - 1], input);
@@ -31,7 +32,8 @@ sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool
     public void Drill(int ticks, int seed)
     {
         var anybody = new RuntimePlayer();
-        if (ticks > 0) drill = new(setup, ticks, seed, (random, slot) => RandomPlayer.Anything(random, slot, anybody));
+        if (ticks > 0)
+            drill = new(setup, ticks, seed, (random, slot) => RandomPlayer.CreateInput(random, slot, anybody));
     }
 
     public int Run(int ticks, string? record = null, string? dump = null)

@@ -8,7 +8,7 @@ namespace Velmora.Trials;
 /// without a network, which also prints what happens.
 /// </summary>
 /// <param name="ticks">maximum length of the match, if it doesn't reach <paramref name="end"/> before</param>
-sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to) : IDisposable
+sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter output) : IDisposable
 {
     readonly RelaySession?[] sessions = new RelaySession?[size];
     readonly IPlayer?[] players = new IPlayer?[size];
@@ -47,7 +47,7 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to)
             reached = frame.Tick;
             RunUpTo(frame.Tick, session.Setup, link.Log);
             if (frame.Tick <= sums.Count && frame.Checksum() != sums[frame.Tick - 1])
-                Difference ??= $"tick {frame.Tick}: client {client} is out of sync: {WhatDiffers(frame, link.Log)}";
+                Difference ??= $"tick {frame.Tick}: client {client} is out of sync: {DescribeDifference(frame, link.Log)}";
         };
         if (player != null) session.SendRecord(slot, CreateMessage(player.Record));
     }
@@ -61,7 +61,7 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to)
 
     void RunUpTo(int tick, MatchSetup setup, TickLog log)
     {
-        straight ??= new(setup, to);
+        straight ??= new(setup, output);
         while (sums.Count < tick && !IsPlayed)
         {
             log.Read(log[sums.Count], closed);
@@ -71,7 +71,7 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to)
     }
 
     /// <summary>Replays the match up to a frame, and returns the first field that differs.</summary>
-    string? WhatDiffers(Frame frame, TickLog log)
+    string? DescribeDifference(Frame frame, TickLog log)
     {
         using var again = straight!.Setup.FirstFrame();
         var input = new TickInput();

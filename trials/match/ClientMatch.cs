@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>Several clients on a simulated bad network, run as fast as possible.</summary>
-sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int seed, NetworkConditions road)
+sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int seed, NetworkConditions conditions)
 {
     static readonly string[] languages = ["zh-CN", "es", "pt", "zh-TW"];
 
@@ -17,10 +17,10 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     /// <summary>Tick in which the last client restarts; 0: never.</summary>
     public int RejoinAt { get; init; }
 
-    public int Run(int ticks, TextWriter to, string? record = null, string? dump = null)
+    public int Run(int ticks, TextWriter output, string? record = null, string? dump = null)
     {
         int size = Math.Max(players.Length, 2);   // a single player is joined by a spectator
-        using var crowd = new ClientGroup(size, ticks, End, to);
+        using var crowd = new ClientGroup(size, ticks, End, output);
         for (int i = 0; i < size; i++) Join(crowd, i);
         while (!crowd.IsOver)
         {
@@ -33,8 +33,8 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
 
     void Join(ClientGroup crowd, int i)
     {
-        var link = new SimulatedLink(relay, Settings(), seed + i, road.Delay / 1000.0, road.Jitter / 1000.0,
-            road.Loss / 100.0);
+        var link = new SimulatedLink(relay, Settings(), seed + i, conditions.Delay / 1000.0, conditions.Jitter / 1000.0,
+            conditions.Loss / 100.0);
         crowd.Join(i, content, link, i, i < players.Length ? players[i] : null);
     }
 

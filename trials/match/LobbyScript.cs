@@ -30,7 +30,7 @@ readonly record struct HeroPick(int Second, int Hero, bool IsLocked = false);
 /// <summary>Scripted lobbies: their players, and which hero each chooses at which second.</summary>
 static class LobbyScript
 {
-    public static (MatchPlan, IPlayer[]) Make(string name, Content content, int seed)
+    public static (MatchPlan, IPlayer[]) Create(string name, Content content, int seed)
     {
         var (mode, seats, lobbyTime, people) = name switch
         {

@@ -9,13 +9,13 @@ sealed class LobbyTimeline(Action<double, string> write)
     readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
     GamePlayStatus phase = (GamePlayStatus)(-1);
 
-    public void Tell(Frame frame)
+    public void OnTickClosed(Frame frame)
     {
         if (phase >= GamePlayStatus.Game) return;
         ref var global = ref frame.Global;
         bool isNew = global.Status != phase;
         phase = global.Status;
-        if (isNew) Line(phase switch
+        if (isNew) Print(phase switch
         {
             GamePlayStatus.ConfirmStartGame => "waiting for confirmation",
             GamePlayStatus.Lobby => "hero selection begins",
@@ -28,15 +28,15 @@ sealed class LobbyTimeline(Action<double, string> write)
             players[slot] = now;
             if (now == null || now == before || phase >= GamePlayStatus.Game) continue;
             if (global.isBanPick && now.IsBanPick && before is not { IsBanPick: true })
-                Line($"  it is the turn of {now.Nickname}");
+                Print($"  it is the turn of {now.Nickname}");
             if (now.HeroIndex != (before?.HeroIndex ?? -1) || now.Lock != (before?.Lock ?? false))
-                Line($"  team {now.TeamID}: {now.Nickname} {(now.Lock ? "takes" : "considers")} hero {now.HeroIndex}");
+                Print($"  team {now.TeamID}: {now.Nickname} {(now.Lock ? "takes" : "considers")} hero {now.HeroIndex}");
         }
         if (!isNew || phase != GamePlayStatus.Prepare) return;
         for (int team = 0; team < Globals.Teams; team++)
             foreach (ref var bot in frame.Open(global.Bots(team)))
-                Line($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
+                Print($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
 
-        void Line(string text) => write((double)frame.Tick / MatchPlan.TickRate, text);
+        void Print(string text) => write((double)frame.Tick / MatchPlan.TickRate, text);
     }
 }

@@ -76,7 +76,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
     }
 
     /// <summary>Returns random input, for predicted ticks that are rolled back.</summary>
-    public static SlotTick Anything(Random random, int slot, RuntimePlayer record)
+    public static SlotTick CreateInput(Random random, int slot, RuntimePlayer record)
     {
         var player = new RandomPlayer(random.Next(), record);
         return new()

@@ -8,15 +8,15 @@ namespace Velmora.Trials;
 /// <summary>Runs each tick of a match exactly once, prints what happens, and measures time and memory.</summary>
 sealed class StraightRun : Session
 {
-    readonly TextWriter to;
+    readonly TextWriter output;
     readonly Timeline timeline;
     readonly Stopwatch watch = new();
     long bytes, counted;
 
-    public StraightRun(MatchSetup setup, TextWriter to) : base(setup)
+    public StraightRun(MatchSetup setup, TextWriter output) : base(setup)
     {
         RulesWarmup.Run(setup);   // warms up, so that the time for compiling isn't measured
-        (this.to, Recording, timeline) = (to, new(setup.Rules), new(this, to));
+        (this.output, Recording, timeline) = (output, new(setup.Rules), new(this, output));
     }
 
     public override Frame Predicted => Verified;
@@ -42,7 +42,7 @@ sealed class StraightRun : Session
         if (record != null)
             using (var file = File.Create(record)) Recording.Save(file, ((RuntimeConfig)Setup.Config).ToByteArray());
         if (dump != null) File.WriteAllText(dump, FrameDumper.Dump(Verified));
-        to.WriteLine(string.Create(CultureInfo.InvariantCulture,
+        output.WriteLine(string.Create(CultureInfo.InvariantCulture,
             $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} checksum={Verified.Checksum():x16} " +
             $"tick_us={watch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick):0.0} bytes_per_tick={bytes / (double)Math.Max(1, counted):0.##}"));
     }

@@ -8,26 +8,26 @@ namespace Velmora.Trials;
 sealed class Timeline
 {
     readonly Session session;
-    readonly TextWriter to;
+    readonly TextWriter output;
 
     public int Winner { get; private set; } = -1;
     public int Kills { get; private set; }
 
-    public Timeline(Session session, TextWriter to)
+    public Timeline(Session session, TextWriter output)
     {
-        (this.session, this.to) = (session, to);
-        session.TickClosed += new LobbyTimeline(Line).Tell;
+        (this.session, this.output) = (session, output);
+        session.TickClosed += new LobbyTimeline(Print).OnTickClosed;
         session.Events.Subscribe<EventGameStarted>(this, _ => Started());
         session.Events.Subscribe<EventKillMessage>(this, Killed);
         session.Events.Subscribe<EventInventoryAction>(this, e =>
-            Line(Name(e.Owner) + (e.ActionType == InventoryActionType.Purchase
+            Print(Name(e.Owner) + (e.ActionType == InventoryActionType.Purchase
                 ? $" buys equipment {e.ItemIndex}" : $" sells the equipment in slot {e.ItemIndex}")));
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
-            Line(e.IsAITakeover ? $"a bot takes over for {Name(e.Owner)}" : $"{Name(e.Owner)} is back"));
+            Print(e.IsAITakeover ? $"a bot takes over for {Name(e.Owner)}" : $"{Name(e.Owner)} is back"));
         session.Events.Subscribe<EventGameEnded>(this, e =>
         {
             Winner = e.VictoriousTeam;
-            Line($"team {e.VictoriousTeam} wins");
+            Print($"team {e.VictoriousTeam} wins");
         });
     }
 
@@ -35,14 +35,14 @@ sealed class Timeline
     {
         var frame = session.Verified;
         foreach (var entity in frame.With<PlayerData, CharacterData>())
-            Line($"team {frame.Get<CharacterData>(entity).TeamID}: {Name(entity)}");
+            Print($"team {frame.Get<CharacterData>(entity).TeamID}: {Name(entity)}");
     }
 
     void Killed(EventKillMessage e)
     {
         var unit = session.Verified.Exists(e.Target) ? session.Verified.Get<CharacterData>(e.Target) : default;
         if (unit.Type == UnitType.Hero) Kills++;
-        Line($"{Name(e.Owner)} kills {(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}")}");
+        Print($"{Name(e.Owner)} kills {(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}")}");
     }
 
     string Name(EntityRef entity)
@@ -55,8 +55,8 @@ sealed class Timeline
         return $"{player.Nickname} ({hero})";
     }
 
-    void Line(string text) => Line(session.Verified.Global.GameTime.ToDouble(), text);
+    void Print(string text) => Print(session.Verified.Global.GameTime.ToDouble(), text);
 
-    void Line(double time, string text) =>
-        to.WriteLine(string.Create(CultureInfo.InvariantCulture, $"{(int)time / 60:00}:{time % 60:00.0}  {text}"));
+    void Print(double time, string text) =>
+        output.WriteLine(string.Create(CultureInfo.InvariantCulture, $"{(int)time / 60:00}:{time % 60:00.0}  {text}"));
 }

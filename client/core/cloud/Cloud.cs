@@ -9,10 +9,10 @@ public static class Cloud
     static readonly TimeSpan closeTimeout = TimeSpan.FromSeconds(2);
 
     static readonly PerGame<Connection?> connection = new();
-    static readonly PerGame<Task<VelmoraServer>?> own = new();
+    static readonly PerGame<Task<VelmoraServer>?> current = new();
 
     /// <summary>Whether the client plays on a server of its own, which runs in this process.</summary>
-    public static bool HasOwnServer => own.Value != null;
+    public static bool HasOwnServer => current.Value != null;
 
     public static Connection Connection
     {
@@ -42,7 +42,7 @@ public static class Cloud
     {
         var found = new TaskCompletionSource<Uri[]>(TaskCreationOptions.RunContinuationsAsynchronously);
         if ((servers ?? Edition.Servers) is { } known) found.SetResult(known);
-        else own.Value = StartOwn(quiet, found);
+        else current.Value = StartOwn(quiet, found);
         Connection = new(found.Task);
     }
 
@@ -79,7 +79,7 @@ public static class Cloud
         Task.Run(async () =>
         {
             await Connection.DisposeAsync();
-            if (own.Value is { IsCompletedSuccessfully: true }) await own.Value.Result.DisposeAsync();
+            if (current.Value is { IsCompletedSuccessfully: true }) await current.Value.Result.DisposeAsync();
         }).Wait();
     }
 
@@ -88,8 +88,8 @@ public static class Cloud
     /// </summary>
     public static async Task<Damage?> Damage()
     {
-        if (own.Value == null || isDamageReported.Value) return null;
-        var damage = (await own.Value).Damage;
+        if (current.Value == null || isDamageReported.Value) return null;
+        var damage = (await current.Value).Damage;
         isDamageReported.Value = true;
         return damage;
     }
@@ -108,7 +108,7 @@ public static class Cloud
     public static async Task RunAndLogErrors(Func<Task> change)
     {
         try { await change(); }
-        catch (CloudException refusal) { Log(refusal); }
+        catch (CloudException exception) { Log(exception); }
         catch (Exception exception) { Engine.Log.Error(exception.ToString()); }
     }
 
@@ -119,14 +119,14 @@ public static class Cloud
     public static async Task<T?> OrDefault<T>(Func<Task<T>> request)
     {
         try { return await request(); }
-        catch (CloudException refusal)
+        catch (CloudException exception)
         {
-            Log(refusal);
+            Log(exception);
             return default;
         }
         // The connection was closed because the client exits.
         catch (OperationCanceledException) { return default; }
     }
 
-    public static void Log(CloudException refusal) => Engine.Log.Error($"{refusal.Code}, {refusal.Message}");
+    public static void Log(CloudException exception) => Engine.Log.Error($"{exception.Code}, {exception.Message}");
 }

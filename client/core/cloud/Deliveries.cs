@@ -20,10 +20,10 @@ public sealed partial class TapCloud
     /// </returns>
     public async Task<List<string>?> CollectPaid()
     {
-        string accountId = Player.ObjectId;
+        string accountId = CurrentUser.ObjectId;
         var collection = new CollectPurchases(PendingPurchase.Pack?.Hero, PendingPurchase.Pack?.Skin);
         var (outcome, arrived) = await TapDataStorage.Instance.Execute(collection, MonthlyCard.Class);
-        if (outcome != Outcome.Done || accountId != Player.ObjectId) return null;
+        if (outcome != Outcome.Done || accountId != CurrentUser.ObjectId) return null;
         foreach (string key in arrived!) handedOut[key] = CountDelivered(key) + 1;
         if (arrived.Contains(Products.NoviceGiftPack)) PendingPurchase.Pack = null;
         return await Cloud.OrDefault(async () =>

@@ -34,15 +34,15 @@ public static class ErrorTexts
     public static string GetMessage(int code) => Messages.GetValueOrDefault(code, IsBusy);
 
     /// <summary>Returns the message for players who didn't get what they asked for.</summary>
-    public static string GetFailureText(this Outcome outcome, FailureTexts what) => outcome switch
+    public static string GetFailureText(this Outcome outcome, FailureTexts texts) => outcome switch
     {
         Outcome.Failed => NoConnection,
         Outcome.Outdated => Outdated,
-        Outcome.AlreadyDone => what.AlreadyDone ?? HasChanged,
-        Outcome.InsufficientBalance when what.InsufficientBalance == FailureTexts.FewVouchers => TooFewVouchers,
-        Outcome.InsufficientBalance => what.InsufficientBalance ?? HasChanged,
-        Outcome.Changed => what.Changed ?? HasChanged,
-        _ => what.Refused
+        Outcome.AlreadyDone => texts.AlreadyDone ?? HasChanged,
+        Outcome.InsufficientBalance when texts.InsufficientBalance == FailureTexts.FewVouchers => TooFewVouchers,
+        Outcome.InsufficientBalance => texts.InsufficientBalance ?? HasChanged,
+        Outcome.Changed => texts.Changed ?? HasChanged,
+        _ => texts.Refused
     };
 }
 

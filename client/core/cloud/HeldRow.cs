@@ -27,35 +27,35 @@ sealed class HeldRow(string className)
     public Action<Row>? Changed { get; init; }
 
     /// <summary>The newest version; null if the player has no such row, or if <see cref="IsKnown"/> is false.</summary>
-    public Row? Mine { get; private set; }
+    public Row? Latest { get; private set; }
 
     /// <summary>Whether the server has sent the row, or has said that there is none.</summary>
     public bool IsKnown { get; private set; }
 
     /// <summary>The number of changes so far.</summary>
-    public int News { get; private set; }
+    public int ChangeCount { get; private set; }
 
     /// <summary>Makes <see cref="Held{T}"/> return a new object, because a setting was changed or refused.</summary>
     public void Renew()
     {
         cached = null;
-        News++;
+        ChangeCount++;
     }
 
     /// <summary>Returns the row with the player's latest settings, or the default values if there is no row.</summary>
     public T Held<T>() where T : class, IRow, new()
     {
-        if (cached is { } known && known.Row == Mine) return (T)known.Held;
-        var row = Mine?.Copy() ?? Row.Empty(className);
+        if (cached is { } known && known.Row == Latest) return (T)known.Held;
+        var row = Latest?.Copy() ?? Row.Empty(className);
         Choices.ApplyTo(row);
-        cached = (Mine, row.As<T>());
+        cached = (Latest, row.As<T>());
         return (T)cached.Value.Held;
     }
 
     /// <summary>Applies a version that the server has sent, unless it is older than the current one.</summary>
-    public void Take(Row row)
+    public void Apply(Row row)
     {
-        if (Mine is not { } held || row.UpdatedAt > held.UpdatedAt) Put(row);
+        if (Latest is not { } held || row.UpdatedAt > held.UpdatedAt) Replace(row);
     }
 
     /// <summary>
@@ -63,33 +63,33 @@ sealed class HeldRow(string className)
     /// response may be older than the current version if the server's database was restored from a backup.
     /// </summary>
     /// <param name="before">the version that was held at the request</param>
-    public void Take(Row? row, Row? before)
+    public void Apply(Row? row, Row? before)
     {
-        if (Mine == before) Put(row);
-        else if (row != null) Take(row);
+        if (Latest == before) Replace(row);
+        else if (row != null) Apply(row);
     }
 
     /// <summary>Replaces the held version.</summary>
-    public void Put(Row? row)
+    public void Replace(Row? row)
     {
-        (Mine, IsKnown) = (row, true);
-        News++;
+        (Latest, IsKnown) = (row, true);
+        ChangeCount++;
         if (row != null) Changed?.Invoke(row);
     }
 
     /// <summary>
     /// Requests the row. That is only necessary before all rows have been loaded, or if a change may have been missed.
     /// </summary>
-    public async Task<Row?> Ask()
+    public async Task<Row?> Request()
     {
         var player = UserManager.Instance.CurrentUser;
-        var before = Mine;
+        var before = Latest;
         var search = new RowQuery(className) { Limit = 1 };
         if (!IsGlobal) search = search.Where("userId", UserManager.Instance.ObjectId);
         var found = await Cloud.Connection.Request(new FindRows(search));
         if (ReferenceEquals(player, UserManager.Instance.CurrentUser))
-            Take(found.Length > 0 ? new(found[0]) : null, before);
-        return Mine;
+            Apply(found.Length > 0 ? new(found[0]) : null, before);
+        return Latest;
     }
 
     /// <summary>Saves fields in the player's row, and creates the row if there is none.</summary>
@@ -98,8 +98,8 @@ sealed class HeldRow(string className)
         var player = UserManager.Instance.CurrentUser;
         var change = new RowChange(className) { Set = set, InitialFields = [] };
         var saved = await Cloud.Connection.Request(new SaveRows(change));
-        if (saved[0] is { } row && ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(new(row));
-        return Mine;
+        if (saved[0] is { } row && ReferenceEquals(player, UserManager.Instance.CurrentUser)) Apply(new(row));
+        return Latest;
     }
 
     /// <summary>Completes when all changes requested so far have their responses.</summary>
@@ -125,7 +125,7 @@ sealed class HeldRow(string className)
     /// <summary>Clears the row, because the player has signed out.</summary>
     public void Clear()
     {
-        Mine = null;
+        Latest = null;
         IsKnown = false;
         cached = null;
         Others.Clear();

@@ -12,7 +12,7 @@ namespace Velmora.Client.Core;
 public sealed class Outbox
 {
     static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(1);
-    static readonly PerGame<Outbox> own = new(static () => new());
+    static readonly PerGame<Outbox> instance = new(static () => new());
 
     readonly DeviceStorage<List<PostedChange>> kept = new("outbox");
 
@@ -20,7 +20,7 @@ public sealed class Outbox
     readonly Dictionary<string, Task> deliveries = [];
     readonly Dictionary<Guid, Action> arrivals = [];
 
-    public static Outbox Instance => own.Value;
+    public static Outbox Instance => instance.Value;
 
     /// <summary>Changes that the server doesn't have yet, the oldest first.</summary>
     public IReadOnlyList<PostedChange> Pending => kept.Value;
@@ -96,7 +96,7 @@ public sealed class Outbox
         if (DateTimeUtil.GetTimestamp() > posted.Until)
             return new(default, CloudError.Gone, "the change is too old to be sent");
         try { return new(await Cloud.Connection.Send(posted)); }
-        catch (CloudException refusal) { return new(default, refusal.Code, refusal.Message); }
+        catch (CloudException exception) { return new(default, exception.Code, exception.Message); }
     }
 
     void End(PostedChange posted, Response response)

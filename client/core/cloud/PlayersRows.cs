@@ -24,7 +24,7 @@ sealed class PlayersRows(string className)
         {
             batch = new();
             next = batch;
-            batch.Rows = Ask(batch);
+            batch.Rows = Request(batch);
         }
         batch.Players.Add(player);
         return (await batch.Rows).GetValueOrDefault(player);
@@ -33,7 +33,7 @@ sealed class PlayersRows(string className)
     /// <summary>Makes later calls of <see cref="Find"/> send a new request.</summary>
     public void Clear() => next = null;
 
-    async Task<Dictionary<string, Row>> Ask(Batch batch)
+    async Task<Dictionary<string, Row>> Request(Batch batch)
     {
         await Task.Yield();
         if (next == batch) next = null;

@@ -16,7 +16,7 @@ public sealed class SignIn(Secrets secrets)
     readonly SemaphoreSlim entering = new(1);
     Task leaving = Task.CompletedTask;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static CloudException SignedOut => new(CloudError.NotSignedIn, "the player has signed out");
 
     /// <summary>The longest wait at sign-out for the player's last changes.</summary>
@@ -93,7 +93,7 @@ public sealed class SignIn(Secrets secrets)
                     await Adopt(user, key);
                     return true;
                 }
-                catch (CloudException refusal) when (refusal.Code == CloudError.NotFound) { }
+                catch (CloudException exception) when (exception.Code == CloudError.NotFound) { }
         }
         return false;
     }
@@ -144,10 +144,10 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>Signs in with an account of a platform, which is the same on every device.</summary>
     /// <param name="name">the wanted name, if the account is new</param>
     /// <returns>whether the account is new</returns>
-    public async Task<bool> WithPlatform(string platform, Dictionary<string, string> proof, string name = "")
+    public async Task<bool> WithPlatform(string platform, Dictionary<string, string> credentials, string name = "")
     {
         using var key = DeviceKey.Create();
-        var signed = await RunSignIn(() => Cloud.Connection.SignIn(key, platform, proof, name));
+        var signed = await RunSignIn(() => Cloud.Connection.SignIn(key, platform, credentials, name));
         secrets[Platform + signed.User.Id] = platform;
         await Adopt(signed.User, key);
         return signed.IsNew;
@@ -180,9 +180,9 @@ public sealed class SignIn(Secrets secrets)
     {
         try
         {
-            return await Retry.Run(signIn, int.MaxValue, mayPass: refusal =>
+            return await Retry.Run(signIn, int.MaxValue, mayPass: exception =>
             {
-                bool isBusy = refusal is CloudException { Code: CloudError.RateLimited } && !IsSignedOut;
+                bool isBusy = exception is CloudException { Code: CloudError.RateLimited } && !IsSignedOut;
                 Cloud.Connectivity.IsInLoginQueue = isBusy;
                 return isBusy;
             });
@@ -199,15 +199,15 @@ public sealed class SignIn(Secrets secrets)
         secrets[AccessToken] = accessToken;
         secrets[MacKey] = macKey;
         secrets[Openid] = openid;
-        TakeTokens();
+        LoadTokens();
     }
 
-    void TakeTokens()
+    void LoadTokens()
     {
-        bool areOfPlayer = secrets[Openid] is { } owner && owner == Player.ObjectId;
-        Player.TapAuthAccessToken = areOfPlayer ? secrets[AccessToken] ?? "" : "";
-        Player.TapAuthMacKey = areOfPlayer ? secrets[MacKey] ?? "" : "";
-        Player.TapAuthOpenid = areOfPlayer ? Player.ObjectId : "";
+        bool areOfPlayer = secrets[Openid] is { } owner && owner == CurrentUser.ObjectId;
+        CurrentUser.TapAuthAccessToken = areOfPlayer ? secrets[AccessToken] ?? "" : "";
+        CurrentUser.TapAuthMacKey = areOfPlayer ? secrets[MacKey] ?? "" : "";
+        CurrentUser.TapAuthOpenid = areOfPlayer ? CurrentUser.ObjectId : "";
     }
 
     async Task Adopt(User user, DeviceKey key)
@@ -218,45 +218,45 @@ public sealed class SignIn(Secrets secrets)
         secrets[Last] = user.Id;
         keepsAccount = null;
         TapFriendsAPI.Instance.ForgetRichPresence();
-        Player.ForgetAccount();
-        Player.CurrentUser = user;
-        (Player.UserName, Player.ObjectId) = (user.Nickname, user.Id);
-        (Player.Avatar, Player.ShortId) = (user.Avatar, user.ShortId);
-        Player.isTestUsers = secrets[Platform + user.Id] == Test;
-        TakeTokens();
-        Player.Chat = new(Cloud.Connection);
-        await Cloud.RunAndLogErrors(Player.Chat.Open);
+        CurrentUser.ForgetAccount();
+        CurrentUser.CurrentUser = user;
+        (CurrentUser.UserName, CurrentUser.ObjectId) = (user.Nickname, user.Id);
+        (CurrentUser.Avatar, CurrentUser.ShortId) = (user.Avatar, user.ShortId);
+        CurrentUser.isTestUsers = secrets[Platform + user.Id] == Test;
+        LoadTokens();
+        CurrentUser.Chat = new(Cloud.Connection);
+        await Cloud.RunAndLogErrors(CurrentUser.Chat.Open);
         if (IsSignedOut) throw SignedOut;
     }
 
     /// <summary>Signs out. The last changes still arrive if the server responds soon.</summary>
-    /// <param name="farewell">another task to wait for</param>
-    public Task SignOut(Task? farewell = null)
+    /// <param name="otherTask">another task to wait for</param>
+    public Task SignOut(Task? otherTask = null)
     {
         IsSignedOut = true;
         MoveQuestion?.Drop();
-        if (leaving.IsCompleted && Player.ObjectId.Length > 0) leaving = Leave(farewell ?? Task.CompletedTask);
+        if (leaving.IsCompleted && CurrentUser.ObjectId.Length > 0) leaving = Leave(otherTask ?? Task.CompletedTask);
         return leaving;
     }
 
-    async Task Leave(Task farewell)
+    async Task Leave(Task otherTask)
     {
         var end = Task.Delay(SignOutTimeout);
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
         TapFriendsAPI.Instance.ForgetRichPresence();
         await Task.WhenAny(end, TapDataStorage.Instance.WaitForWrites());
         TapChatAPI.Instance.RemoveListener();
-        await Task.WhenAny(end, Task.WhenAll(farewell, TapFriendsAPI.Instance.Offline()));
+        await Task.WhenAny(end, Task.WhenAll(otherTask, TapFriendsAPI.Instance.Offline()));
         await Task.WhenAny(end, Cloud.RunAndLogErrors(Cloud.Connection.SignOut));
-        Player.friendInfos.Clear();
-        Player.friendRequests.Clear();
-        Player.recentlyInfos.Clear();
-        Player.avatarSprites.Clear();
-        Player.TapAuthAccessToken = Player.TapAuthMacKey = Player.TapAuthOpenid = "";
-        Player.isTestUsers = false;
+        CurrentUser.friendInfos.Clear();
+        CurrentUser.friendRequests.Clear();
+        CurrentUser.recentlyInfos.Clear();
+        CurrentUser.avatarSprites.Clear();
+        CurrentUser.TapAuthAccessToken = CurrentUser.TapAuthMacKey = CurrentUser.TapAuthOpenid = "";
+        CurrentUser.isTestUsers = false;
         TapDataStorage.Instance.ClearMemoryData();                  // also what has arrived while signing out
-        Player.Chat = null;
-        Player.CurrentUser = null;
-        Player.ObjectId = "";
+        CurrentUser.Chat = null;
+        CurrentUser.CurrentUser = null;
+        CurrentUser.ObjectId = "";
     }
 }

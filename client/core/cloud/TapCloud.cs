@@ -3,11 +3,11 @@ namespace Velmora.Client.Core;
 /// <summary>Requests about the client's version and about the player's account at the store.</summary>
 public sealed partial class TapCloud
 {
-    static readonly PerGame<TapCloud> own = new(static () => new());
+    static readonly PerGame<TapCloud> instance = new(static () => new());
 
-    public static TapCloud Instance => own.Value;
+    public static TapCloud Instance => instance.Value;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     public async Task<CloudResult?> VerifyVersion(string gameVersion, string appChannel)
     {
@@ -17,9 +17,9 @@ public sealed partial class TapCloud
             var data = await GameData.Reading;
             return await connection.Request(new VerifyVersion(gameVersion, appChannel, data.Fingerprint));
         }
-        catch (CloudException refusal)
+        catch (CloudException exception)
         {
-            Cloud.Log(refusal);
+            Cloud.Log(exception);
             return null;
         }
     }
@@ -27,8 +27,10 @@ public sealed partial class TapCloud
     /// <summary>Returns the URL of the player's current avatar at the store, or null if it is unknown.</summary>
     public Task<string?> FindStoreAvatar()
     {
-        if (Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "") return Task.FromResult<string?>(null);
+        if (CurrentUser.TapAuthAccessToken == "" || CurrentUser.TapAuthMacKey == "")
+            return Task.FromResult<string?>(null);
         return Cloud.OrDefault(() =>
-            Cloud.Connection.Request(new GetPlatformAvatar(Player.TapAuthAccessToken, Player.TapAuthMacKey))!);
+            Cloud.Connection.Request(new GetPlatformAvatar(CurrentUser.TapAuthAccessToken,
+                CurrentUser.TapAuthMacKey))!);
     }
 }

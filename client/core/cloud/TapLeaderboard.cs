@@ -6,9 +6,9 @@ public sealed class TapLeaderboard
     /// <summary>The ladder score with which each player starts. The board only counts the changes since then.</summary>
     public const int FirstScore = 400;
 
-    static readonly PerGame<TapLeaderboard> own = new(static () => new());
+    static readonly PerGame<TapLeaderboard> instance = new(static () => new());
 
-    public static TapLeaderboard Instance => own.Value;
+    public static TapLeaderboard Instance => instance.Value;
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 

@@ -38,7 +38,7 @@ sealed class UnsyncedFields(HeldRow row)
     public Task Set(Fields fields)
     {
         foreach (var (field, wanted) in fields)
-            Unsynced[field] = new(row.Mine?.GetValue(field), wanted, IsBlind: !row.IsKnown);
+            Unsynced[field] = new(row.Latest?.GetValue(field), wanted, IsBlind: !row.IsKnown);
         row.Renew();
         if (!IsSignedIn) return Task.CompletedTask;
         kept.Save();
@@ -49,8 +49,8 @@ sealed class UnsyncedFields(HeldRow row)
     public Task Sync()
     {
         foreach (var (field, choice) in Unsynced)
-            if (choice.IsBlind) Unsynced[field] = new(row.Mine?.GetValue(field), choice.Wanted);
-            else if (!IsSame(row.Mine?.GetValue(field), choice.Had)) Unsynced.Remove(field);
+            if (choice.IsBlind) Unsynced[field] = new(row.Latest?.GetValue(field), choice.Wanted);
+            else if (!IsSame(row.Latest?.GetValue(field), choice.Had)) Unsynced.Remove(field);
         kept.Save();
         return Send(new(Unsynced.Select(static choice => KeyValuePair.Create(choice.Key, choice.Value.Wanted))));
     }
@@ -72,9 +72,9 @@ sealed class UnsyncedFields(HeldRow row)
         if (fields.Count == 0) return;
         var mine = Unsynced;
         try { await (row.Choose?.Invoke(fields) ?? row.InLine(() => row.Write(fields))); }
-        catch (CloudException refusal)
+        catch (CloudException exception)
         {
-            if (!refusal.IsTransient) Forget();
+            if (!exception.IsTransient) Forget();
             else if (mine == Unsynced && mine != repeated)
             {
                 repeated = mine;
@@ -104,7 +104,7 @@ sealed class UnsyncedFields(HeldRow row)
         await Retry.RunUntilSuccess(async () =>
         {
             // Another device may have changed the same field.
-            await row.Ask();
+            await row.Request();
             if (mine == Unsynced) await Sync();
             return mine.Count == 0;
         }, () => mine == Unsynced && mine.Count > 0);

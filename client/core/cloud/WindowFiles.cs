@@ -10,9 +10,9 @@ public sealed class WindowFiles : IDisposable
 {
     const int MaxWindows = 100;
 
-    static readonly PerGame<WindowFiles> own = new(static () => new(UserFolder.Combine()));
+    static readonly PerGame<WindowFiles> instance = new(static () => new(UserFolder.Combine()));
 
-    public static WindowFiles OfThisWindow => own.Value;
+    public static WindowFiles OfThisWindow => instance.Value;
 
     readonly string folder, suffix = "";
     readonly FileStream? lockFile;

@@ -3,8 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>The client's event bus.</summary>
 public static class ObjectEventDispatcher
 {
-    static readonly PerGame<UEventDispatcher> own = new(static () => new());
-    public static UEventDispatcher dispatcher => own.Value;
+    static readonly PerGame<UEventDispatcher> current = new(static () => new());
+    public static UEventDispatcher dispatcher => current.Value;
 }
 
 /// <summary>An event. Its name determines the type of the payload, see <see cref="EventTypeName"/>.</summary>
@@ -24,7 +24,7 @@ public sealed class UEventListener
     // Delegates are immutable: a handler that is added or removed during a dispatch doesn't affect it.
     public event EventListenerDelegate? OnEvent;
 
-    internal void Call(UEvent evt) => OnEvent?.Invoke(evt);
+    internal void Notify(UEvent evt) => OnEvent?.Invoke(evt);
 }
 
 /// <summary>
@@ -54,7 +54,7 @@ public sealed class UEventDispatcher
     {
         if (!eventListenerDict.TryGetValue(evt.eventType, out var listener)) return;
         evt.target = sender;
-        listener.Call(evt);
+        listener.Notify(evt);
     }
 
     /// <summary>Returns whether this event has, or ever had, a handler.</summary>

@@ -5,8 +5,8 @@ namespace Velmora.Client.Core;
 /// <summary>Slides the lobby's main buttons in and out. They are visible only while no panel is open.</summary>
 public sealed class GUIFeedbacksManager : Component
 {
-    static readonly SingletonComponent<GUIFeedbacksManager> own = new();
-    public static GUIFeedbacksManager? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<GUIFeedbacksManager> instance = new();
+    public static GUIFeedbacksManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     const float SlideTime = .2f;
 

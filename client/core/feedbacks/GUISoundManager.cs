@@ -6,8 +6,8 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class GUISoundManager : Component
 {
-    static readonly SingletonComponent<GUISoundManager> own = new();
-    public static GUISoundManager? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<GUISoundManager> instance = new();
+    public static GUISoundManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     // The names are fixed, because they are also the names of the sound files. "Enermy" is misspelt.
     public FeedbackPlayer? CommonButtonClick, CardWoosh, OpenChestSound, HeroChoseClick, CountDown3sSound,

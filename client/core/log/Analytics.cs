@@ -8,11 +8,12 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class Analytics
 {
-    static readonly PerGame<Action<string, Dictionary<string, object>>> own = new(static () =>
+    static readonly PerGame<Action<string, Dictionary<string, object>>> current = new(static () =>
         static (name, properties) => Engine.Log.Message(name + " " + JsonSerializer.Serialize(properties)));
 
     /// <summary>Receives the name and the properties of each event.</summary>
-    public static Action<string, Dictionary<string, object>> Track { get => own.Value; set => own.Value = value; }
+    public static Action<string, Dictionary<string, object>> Track { get => current.Value; set =>
+        current.Value = value; }
 
     /// <summary>Assigns all later events to this player. An empty ID means that nobody is signed in any more.</summary>
     public static void SetPlayer(string id, string name) =>

@@ -9,12 +9,12 @@ public static class LoadingOverlay
     /// Waits for an answer that the panel needs. After a moment a shade with a walking cat covers the panel. It blocks
     /// all touches except those that close something, because the answer may take long if the client is offline.
     /// </summary>
-    public static Task<T> For<T>(Node panel, Task<T> answer) => For(panel, answer, isVeiled: true);
+    public static Task<T> ShowWhile<T>(Node panel, Task<T> answer) => ShowWhile(panel, answer, isVeiled: true);
 
     /// <summary>Waits for an answer while the player can use the panel. The walking cat blocks no touches.</summary>
-    public static Task<T> ForNonBlocking<T>(Node panel, Task<T> answer) => For(panel, answer, isVeiled: false);
+    public static Task<T> ForNonBlocking<T>(Node panel, Task<T> answer) => ShowWhile(panel, answer, isVeiled: false);
 
-    static async Task<T> For<T>(Node panel, Task<T> answer, bool isVeiled)
+    static async Task<T> ShowWhile<T>(Node panel, Task<T> answer, bool isVeiled)
     {
         // The scene has closed in the meantime.
         if (panel.Scene?.App is not { } app) return await answer;
@@ -35,7 +35,7 @@ public static class LoadingOverlay
         }
     }
 
-    public static Task For(Node panel, Task answer) => For(panel, Then(answer));
+    public static Task ShowWhile(Node panel, Task answer) => ShowWhile(panel, Then(answer));
 
     /// <summary>
     /// Loads the content of a page: <c>if (await LoadingOverlay.Load(Node, LoadMatches) is { } matches)
@@ -47,9 +47,9 @@ public static class LoadingOverlay
         do
         {
             panel.FindOrNull("unanswered")?.Destroy();
-            if (await For(panel, question()) is { } answer) return answer;
+            if (await ShowWhile(panel, question()) is { } answer) return answer;
         }
-        while (await RetryPrompt.Ask(panel));
+        while (await RetryPrompt.Confirm(panel));
         return null;
     }
 
@@ -84,7 +84,7 @@ public static class LoadingOverlay
     {
         readonly TaskCompletionSource<bool> again = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
-        public static Task<bool> Ask(Node panel)
+        public static Task<bool> Confirm(Node panel)
         {
             if (!panel.IsShown || panel.Scene is not { } scene) return Task.FromResult(false);
             return panel.Add(scene.App.Screens.Part("dialogs", "unanswered")).Attach(new RetryPrompt()).again.Task;

@@ -61,15 +61,15 @@ public sealed class NewNameView : Component, IQuestion
     /// </summary>
     public Func<bool> TrackQuestion()
     {
-        int asked = question;
-        return () => !IsDestroyed && IsShown && question == asked;
+        int shownQuestion = question;
+        return () => !IsDestroyed && IsShown && question == shownQuestion;
     }
 
     /// <summary>Opens the dialog. Either button closes it. The text is passed on as it was typed.</summary>
     /// <param name="filter">returns the part of the text to keep; called at each change</param>
     public void Show(string title, string content, Action<string> onConfirm, Action? onCancel = null,
         Func<string, string>? filter = null) =>
-        Ask(title, content, name =>
+        Open(title, content, name =>
         {
             onConfirm(name);
             return Task.FromResult(true);
@@ -77,7 +77,7 @@ public sealed class NewNameView : Component, IQuestion
 
     /// <param name="accepts">returns whether the text is accepted; if not, the player can try another one</param>
     /// <param name="filter">returns the part of the text to keep; called at each change</param>
-    public void Ask(string title, string content, Func<string, Task<bool>> accepts, Action? onCancel = null,
+    public void Open(string title, string content, Func<string, Task<bool>> accepts, Action? onCancel = null,
         string confirm = "确定", Func<string, string>? filter = null)
     {
         this.title.Text = MenuManager.Localization(title);
@@ -99,11 +99,11 @@ public sealed class NewNameView : Component, IQuestion
     async Task Confirm()
     {
         var isAsked = TrackQuestion();
-        int asked = question;
+        int shownQuestion = question;
         bool isDone = false;
         confirmBtn.Busy = true;
         try { isDone = onConfirm != null && await onConfirm(input.Text); }
-        finally { confirmBtn.Busy &= question != asked; }
+        finally { confirmBtn.Busy &= question != shownQuestion; }
         if (!isAsked()) return;
         if (isDone) Hide();
         else App.Stage.SetFocus(input);                         // lets the player type another text at once

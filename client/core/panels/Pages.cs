@@ -20,7 +20,7 @@ public sealed class Pages
         tabs.Changed += page =>
         {
             GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
-            Turn(page);
+            Display(page);
         };
     }
 
@@ -31,10 +31,10 @@ public sealed class Pages
     public void Show(int page)
     {
         tabs.Choose(page, silent: true);
-        Turn(page);
+        Display(page);
     }
 
-    void Turn(int page)
+    void Display(int page)
     {
         foreach (var other in pages) other.Visible = other == pages[page];
         if (!isFilled[page])

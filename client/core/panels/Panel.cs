@@ -54,7 +54,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>
     /// Returns a panel of this type that isn't open. Several may be open at once, such as the pages of several players.
     /// </summary>
-    protected T Free<T>() where T : Panel, new() =>
+    protected T GetClosed<T>() where T : Panel, new() =>
         Scene.Root.Children.Select(static child => child.GetComponent<T>())
             .FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
 
@@ -69,10 +69,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     /// <param name="host">the node to attach the panel to, if it must also work while it is closed</param>
     public static T AddTo<T>(Scene scene, T panel, Node? host = null) where T : Panel =>
-        Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)), host);
+        Attach(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)), host);
 
     /// <summary>Adds a window whose widgets are hidden in this panel's own table.</summary>
-    protected T AddWindow<T>(string id, T window) where T : Panel => Put(window, Widgets.Find(id));
+    protected T AddWindow<T>(string id, T window) where T : Panel => Attach(window, Widgets.Find(id));
 
     /// <summary>All tables that have a panel.</summary>
     public static IEnumerable<string> Tables => panelTypes.Value.Keys.Order();
@@ -95,7 +95,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         scene.Root.Children.Select(static child => child.GetComponent<VisibilityNotifier>()?.Panel)
             .FirstOrDefault(panel => panel?.Table == table);
 
-    static T Put<T>(T panel, Node node, Node? host = null) where T : Panel
+    static T Attach<T>(T panel, Node node, Node? host = null) where T : Panel
     {
         panel.Widgets = node;
         node.Visible = false;
@@ -265,18 +265,18 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Asks the player to confirm an action. The question covers everything else.</summary>
-    protected void Ask(string title, LocalizedText question, string yes, Action confirmed, string no = "取消")
+    protected void Confirm(string title, LocalizedText question, string yes, Action confirmed, string no = "取消")
     {
         if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp(title, question, yes, no, confirmed);
     }
 
     /// <summary>Asks the player to confirm an action that needs an answer from the server.</summary>
-    protected void Ask(string title, LocalizedText question, string yes, Func<Task> confirmed, string no = "取消")
+    protected void Confirm(string title, LocalizedText question, string yes, Func<Task> confirmed, string no = "取消")
     {
         if (IsDestroyed) return;
         var app = App;
-        Action press = () => _ = PressHandler.Run(app, () => LoadingOverlay.For(Node, confirmed()));
-        Ask(title, question, yes, press, no);
+        Action press = () => _ = PressHandler.Run(app, () => LoadingOverlay.ShowWhile(Node, confirmed()));
+        Confirm(title, question, yes, press, no);
     }
 
     /// <summary>Notifies the menu when the panel is shown or hidden, whatever code does it.</summary>

@@ -87,7 +87,7 @@ public class PopUpUI : Component, IQuestion
     /// Asks a question and waits for the answer. Returns false if the question is replaced, or disappears because the
     /// player goes elsewhere.
     /// </summary>
-    public async Task<bool> Ask(string title, LocalizedText question, string yes, string no)
+    public async Task<bool> Confirm(string title, LocalizedText question, string yes, string no)
     {
         var answer = new TaskCompletionSource<bool>();
         Action agree = () => answer.TrySetResult(true);
@@ -152,9 +152,9 @@ public sealed class PopUpUIText : PopUpUI
 {
     public override void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
         Action? confirmAction = null, Action? cancelAction = null) =>
-        Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction);
+        Show(Escape(title), Escape(message), Escape(confirmLabel), Escape(cancelLabel), confirmAction, cancelAction);
 
-    static string Say(LocalizedText text) => RichText.Escape($"{text}");
+    static string Escape(LocalizedText text) => RichText.Escape($"{text}");
 
     public override void OnConfirm()
     {

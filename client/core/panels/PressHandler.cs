@@ -30,10 +30,10 @@ public static class PressHandler
     {
         setBusy(true);
         try { await work(); }
-        catch (CloudException refusal)
+        catch (CloudException exception)
         {
-            Cloud.Log(refusal);
-            if (app != null) MessagesUI.ShowToast(app, ErrorTexts.GetMessage(refusal.Code));
+            Cloud.Log(exception);
+            if (app != null) MessagesUI.ShowToast(app, ErrorTexts.GetMessage(exception.Code));
         }
         catch (OperationCanceledException) { }          // the connection has been closed because the client exits
         catch (Exception error) { Engine.Log.Error(error.ToString()); }

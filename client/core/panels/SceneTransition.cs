@@ -11,7 +11,7 @@ static class SceneTransition
     public static void FadeOver(Scene from, string colour, Action leave)
     {
         var app = from.App;
-        var light = Put(from);
+        var light = AddVeil(from);
         app.Tweens.Run(light, FadeInTime, t => light.Alpha = t, then: () =>
         {
             app.Scenes.Changed += FadeOut;
@@ -21,7 +21,7 @@ static class SceneTransition
         void FadeOut()
         {
             app.Scenes.Changed -= FadeOut;
-            var last = Put(app.Scenes.All[^1]);
+            var last = AddVeil(app.Scenes.All[^1]);
             app.Tweens.Run(last, FadeOutTime, t =>
             {
                 last.Alpha = 1 - t;
@@ -29,7 +29,7 @@ static class SceneTransition
             }, then: last.Destroy);
         }
 
-        Widget Put(Scene scene) => scene.Root.Add(new Widget
+        Widget AddVeil(Scene scene) => scene.Root.Add(new Widget
         {
             Look = "fill/" + colour,
             Grow = Vector2.One,

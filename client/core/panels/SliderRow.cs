@@ -5,15 +5,15 @@ public sealed class SliderRow
 {
     readonly Widget bar, label;
     readonly Slider slider;
-    readonly float least, most, step;
+    readonly float minimum, maximum, step;
     readonly Func<float, string> say;
 
     /// <param name="row">contains the widgets "slideBar", "fill", "knob" and "value"</param>
     /// <param name="say">formats a value for the label; a percentage by default</param>
     public SliderRow(Node row, float min = 0, float max = 1, float step = 0, Func<float, string>? say = null)
     {
-        least = min;
-        most = max;
+        minimum = min;
+        maximum = max;
         this.step = step;
         this.say = say ?? Percent;
         bar = row.Find<Widget>("slideBar");
@@ -30,7 +30,7 @@ public sealed class SliderRow
     {
         get
         {
-            float value = least + slider.Value * (most - least);
+            float value = minimum + slider.Value * (maximum - minimum);
             return step > 0 ? MathF.Round(value / step) * step : value;
         }
     }
@@ -41,7 +41,7 @@ public sealed class SliderRow
     /// <summary>Shows a value without raising <see cref="Changed"/>, and whether the slider can be moved.</summary>
     public void Show(float value, bool isUsable = true)
     {
-        slider.Set((value - least) / (most - least), silent: true);
+        slider.Set((value - minimum) / (maximum - minimum), silent: true);
         label.Text = say(Value);
         bar.Enabled = isUsable;
         bar.Alpha = isUsable ? 1 : .5f;

@@ -18,7 +18,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     const string DefaultAvatar = "avatar/cat";
     const int MaxFileSize = 4 << 20;
 
-    static readonly PerGame<AsyncImageDownload> own = new(static () => new(
+    static readonly PerGame<AsyncImageDownload> instance = new(static () => new(
         new(new HttpClientHandler { AllowAutoRedirect = false })
         {
             Timeout = TimeSpan.FromSeconds(8),
@@ -34,7 +34,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     // A list row may show another player by the time an avatar arrives, so only the last URL for each widget counts.
     readonly ConditionalWeakTable<Widget, string> wanted = [];
 
-    public static AsyncImageDownload Instance => own.Value;
+    public static AsyncImageDownload Instance => instance.Value;
 
     /// <summary>Shows an avatar. If the widget isn't in a scene yet, loading starts when it is added to one.</summary>
     /// <param name="isLocal">whether it is the player's own avatar, which is shown large</param>

@@ -45,7 +45,7 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         string suffix = detail.Foe ? "!" : "";
         string name = look.Category == "cat" ? "puppets/" + words[0] : $"fx/{words[0]}{suffix}";
         string sequence = words.Length > 1 ? words[1] : "idle";
-        float frame = words.Length > 2 ? Number(words[2]) : 0;
+        float frame = words.Length > 2 ? ParseNumber(words[2]) : 0;
         return (name, sequence, frame);
     }
 
@@ -56,7 +56,7 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         return detail.Zoom > 0 ? detail.Zoom : .5f;
     }
 
-    public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, LookCache book)
+    public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, LookCache lookCache)
     {
         switch (look.Category)
         {
@@ -77,7 +77,8 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
                 var inside = SKRect.Inflate(box, -box.Width * .09f, -box.Width * .09f);
                 if (look.Category == "avatar") Face(canvas, look.Value, inside, detail);
                 else Photo(canvas, files.Photos.Get(look.Value)!, inside);
-                if (book.FindPart("portrait_ring") is { } ring) LookCache.Draw(canvas, ring, box.Width, box.Height, 1);
+                if (lookCache.FindPart("portrait_ring") is { } ring)
+                    LookCache.Draw(canvas, ring, box.Width, box.Height, 1);
                 break;
             case "bust":                                                   // head and shoulders, clipped to the box
                 Round(canvas, box, detail.Round ?? 16);
@@ -200,5 +201,5 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         canvas.DrawRect(box, paint);
     }
 
-    static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
+    static float ParseNumber(string text) => float.Parse(text, CultureInfo.InvariantCulture);
 }

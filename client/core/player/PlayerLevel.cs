@@ -13,13 +13,14 @@ public static class PlayerLevel
     static readonly PerGame<Action<LevelInfo>?> listeners = new();
     static readonly PerPlayer<(string Owner, int Level)> known = new(static () => ("", 0));
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Whether the level of the signed-in player has been loaded.</summary>
-    public static bool IsKnown => known.Value.Owner != "" && known.Value.Owner == Player.ObjectId;
+    public static bool IsKnown => known.Value.Owner != "" && known.Value.Owner == CurrentUser.ObjectId;
 
     public static LevelInfo GetLevelInfo() =>
-        new(Player.PlayerXP, Player.PlayerLevel, PlayerLevels.XpToNextLevel(Player.PlayerLevel), levelUp: false);
+        new(CurrentUser.PlayerXP, CurrentUser.PlayerLevel, PlayerLevels.XpToNextLevel(CurrentUser.PlayerLevel),
+            levelUp: false);
 
     /// <summary>
     /// Adds a listener for all changes. It is called at once with the current state, if that is known.
@@ -36,7 +37,7 @@ public static class PlayerLevel
     internal static void OnRecordChanged()
     {
         int before = IsKnown ? known.Value.Level : PlayerLevels.MaxLevel;
-        known.Value = (Player.ObjectId, Player.PlayerLevel);
-        listeners.Value?.Invoke(GetLevelInfo() with { levelUp = Player.PlayerLevel > before });
+        known.Value = (CurrentUser.ObjectId, CurrentUser.PlayerLevel);
+        listeners.Value?.Invoke(GetLevelInfo() with { levelUp = CurrentUser.PlayerLevel > before });
     }
 }

@@ -8,9 +8,9 @@ namespace Velmora.Client;
 /// </summary>
 public sealed partial class UserManager
 {
-    static readonly PerGame<UserManager> own = new(static () => new());
+    static readonly PerGame<UserManager> instance = new(static () => new());
 
-    public static UserManager Instance => own.Value;
+    public static UserManager Instance => instance.Value;
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -85,7 +85,7 @@ public sealed partial class UserManager
     public Dictionary<string, int> heroVoucher => Prices.heroVoucher;
     public List<Discount> discounts => Prices.discounts;
     public List<Skin> skinInfos => Prices.skins;
-    public HeirloomInventory Gear => Store.GetOwn<HeirloomInventory>();
+    public HeirloomInventory Heirlooms => Store.GetOwn<HeirloomInventory>();
     public SeasonPass Season => Store.GetOwn<SeasonPass>();
 
     /// <summary>

@@ -10,13 +10,13 @@ public partial class TapDataStorage
     /// <returns>false if there was no response, or if another player has signed in meanwhile</returns>
     public async Task<bool> LoadAll()
     {
-        string accountId = Player.ObjectId;
-        var user = Player.CurrentUser;
-        int asked = DataRefresher.Instance.BeginReload();
-        var before = Array.ConvertAll(all, static row => row.Mine);
+        string accountId = CurrentUser.ObjectId;
+        var user = CurrentUser.CurrentUser;
+        int eventCount = DataRefresher.Instance.BeginReload();
+        var before = Array.ConvertAll(all, static row => row.Latest);
         Cloud.Connection.Subscribe<RowsNotice>(OnRowsChanged);
-        var snapshot = await If(() => Cloud.Connection.Request(new ComeIn()));
-        if (snapshot == null || accountId != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
+        var snapshot = await If(() => Cloud.Connection.Request(new LoadPlayer()));
+        if (snapshot == null || accountId != CurrentUser.ObjectId || !ReferenceEquals(user, CurrentUser.CurrentUser))
             return false;
         DateTimeUtil.Follow(snapshot.Now);
         globalRows = [.. snapshot.Everybodys.Select(static row => new Row(row))];
@@ -24,21 +24,21 @@ public partial class TapDataStorage
         {
             var rows = held.IsGlobal ? snapshot.Everybodys : snapshot.Own;
             var found = rows.FirstOrDefault(row => row.Class == held.Class);
-            held.Take(found != null ? new(found) : null, known);
+            held.Apply(found != null ? new(found) : null, known);
         }
         Tiers = [.. GetGlobalRows(RankLevel.Class).Select(static row => row.As<RankLevel>())
             .OrderBy(static tier => tier.level)];
         await Cloud.RunAndLogErrors(() =>
             Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.Choices.Sync())));
-        if (!ReferenceEquals(user, Player.CurrentUser)) return false;
-        if (Player.SignedInAt == default) Player.SignedInAt = snapshot.Now;
-        DataRefresher.Instance.CompleteReload(asked);
+        if (!ReferenceEquals(user, CurrentUser.CurrentUser)) return false;
+        if (CurrentUser.SignedInAt == default) CurrentUser.SignedInAt = snapshot.Now;
+        DataRefresher.Instance.CompleteReload(eventCount);
         return true;
     }
 
     void OnRowsChanged(RowsNotice changed)
     {
-        if (changed.Player == Player.ObjectId) sent.AddRange(changed.Rows);
+        if (changed.Player == CurrentUser.ObjectId) sent.AddRange(changed.Rows);
         Follow();
     }
 
@@ -57,7 +57,7 @@ public partial class TapDataStorage
             var now = DateTimeUtil.GetBeiJingTime();
             string last = progress.SwitchTo(Beijing.FormatDay(now)).lastDay;
             bool wasHere = last != ""
-                && string.CompareOrdinal(last, Beijing.FormatDay(Beijing.FromUtc(Player.SignedInAt))) >= 0
+                && string.CompareOrdinal(last, Beijing.FormatDay(Beijing.FromUtc(CurrentUser.SignedInAt))) >= 0
                 && string.CompareOrdinal(last, progress.day) < 0;
             if (wasHere)
             {
@@ -79,5 +79,5 @@ public partial class TapDataStorage
     public T GetOwn<T>() where T : class, IRow, new() => Of<T>().Held<T>();
 
     /// <summary>Returns the player's row as the server has sent it; null if there is none.</summary>
-    public Row? GetOwn(string className) => all.First(row => row.Class == className).Mine;
+    public Row? GetOwn(string className) => all.First(row => row.Class == className).Latest;
 }

@@ -25,16 +25,16 @@ public partial class TapDataStorage
             var done = await RunInOrder(classes, () => Cloud.Connection.Request(action), static done => done.Rows);
             return (Outcome.Done, done.Result);
         }
-        catch (CloudException refusal)
+        catch (CloudException exception)
         {
-            Engine.Log.Warning($"{action} was refused: {refusal.Message}");
+            Engine.Log.Warning($"{action} was refused: {exception.Message}");
             // The player may have done this on another device, or the price may have changed, so reload the rows.
-            if (refusal.Code != CloudError.NoResponse)
+            if (exception.Code != CloudError.NoResponse)
             {
                 var affected = all.Where(row => row.Class == Prices.Class || classes.Contains(row.Class));
-                await Cloud.OrDefault(() => Task.WhenAll(affected.Select(static row => row.InLine(row.Ask))));
+                await Cloud.OrDefault(() => Task.WhenAll(affected.Select(static row => row.InLine(row.Request))));
             }
-            return (Of(refusal), default);
+            return (Of(exception), default);
         }
         // The connection has been closed because the client exits.
         catch (OperationCanceledException) { return (Outcome.Failed, default); }
@@ -50,15 +50,15 @@ public partial class TapDataStorage
         foreach (string name in (string[])[Account.Class, Prices.Class, .. action.Classes])
         {
             var held = all.First(row => row.Class == name);
-            if (held.Mine == null && (held.IsGlobal || !held.IsKnown || name == Account.Class))
+            if (held.Latest == null && (held.IsGlobal || !held.IsKnown || name == Account.Class))
                 return (Outcome.Failed, default);
-            rows.Add(held.Mine?.Copy() ?? Row.Empty(name));
+            rows.Add(held.Latest?.Copy() ?? Row.Empty(name));
         }
         try { return (Outcome.Done, action.Apply(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
-        catch (CloudException refusal) { return (Of(refusal), default); }
+        catch (CloudException exception) { return (Of(exception), default); }
     }
 
-    static Outcome Of(CloudException refusal) => refusal.Code switch
+    static Outcome Of(CloudException exception) => exception.Code switch
     {
         CloudError.NoResponse => Outcome.Failed,
         CloudError.Outdated => Outcome.Outdated,
@@ -73,14 +73,14 @@ public partial class TapDataStorage
     /// </summary>
     async Task<T> RunInOrder<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
     {
-        string player = Player.ObjectId;
+        string player = CurrentUser.ObjectId;
         foreach (var row in all.Where(row => !row.IsGlobal && classes.Contains(row.Class)))
         {
             var inner = save;
             save = () => row.InLine(inner);
         }
         var response = await save();
-        if (player == Player.ObjectId) Take(rowsOf(response) ?? []);
+        if (player == CurrentUser.ObjectId) ApplyVersions(rowsOf(response) ?? []);
         return response;
     }
 }

@@ -9,7 +9,7 @@ public partial class TapDataStorage
     /// <summary>Returns the player's mails, newest first. The server limits their number.</summary>
     public Task<List<Row>?> GetMail(bool isNewMail)
     {
-        var query = new RowQuery(PlayerMail.Class).Where("userId", Player.ObjectId)
+        var query = new RowQuery(PlayerMail.Class).Where("userId", CurrentUser.ObjectId)
             .OrderBy(RowQuery.CreatedAt, descending: true);
         return If(() => Find(isNewMail ? query.Where(nameof(PlayerMail.type), NewMail)
             : query.AtLeast(nameof(PlayerMail.type), NewMail)));

@@ -13,7 +13,7 @@ public partial class TapDataStorage
 
     /// <summary>Predicts the result of a match from what this device knows.</summary>
     public MatchOutcome PredictRewards(MatchResult result) =>
-        Settlement.Apply(Copy(Settlement.Classes), result, Player.ObjectId);
+        Settlement.Apply(Copy(Settlement.Classes), result, CurrentUser.ObjectId);
 
     /// <summary>Seconds for which the player can't search for a match after declining this one.</summary>
     public int DeclineSuspensionSeconds => Suspension.Suspend(Copy([Suspension.Class]));
@@ -25,7 +25,7 @@ public partial class TapDataStorage
     {
         var context = Copy([Suspension.Class]);
         Suspension.Suspend(context);
-        Of<Suspension>().Put(context[Suspension.Class]);
+        Of<Suspension>().Replace(context[Suspension.Class]);
     }
 
     ActionContext Copy(string[] classes) =>
@@ -55,19 +55,19 @@ public partial class TapDataStorage
 
     async Task<ActionResult<MatchOutcome>?> RequestOutcome(string match)
     {
-        string accountId = Player.ObjectId;
+        string accountId = CurrentUser.ObjectId;
         try
         {
             var done = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), Attempts, pause,
-                refusal => refusal is CloudException { IsTransient: true } && accountId == Player.ObjectId);
-            if (accountId != Player.ObjectId) return null;
-            Take(done.Rows);
+                exception => exception is CloudException { IsTransient: true } && accountId == CurrentUser.ObjectId);
+            if (accountId != CurrentUser.ObjectId) return null;
+            ApplyVersions(done.Rows);
             return done;
         }
-        catch (CloudException refusal)
+        catch (CloudException exception)
         {
-            Cloud.Log(refusal);
-            return refusal.IsTransient ? null : new(new(), []);
+            Cloud.Log(exception);
+            return exception.IsTransient ? null : new(new(), []);
         }
     }
 }

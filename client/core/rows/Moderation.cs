@@ -14,7 +14,7 @@ public partial class TapDataStorage
     /// <summary>Mutes a player for two hours from now, even if a longer mute was active.</summary>
     public async Task AddChatBanned(string bannedUserId)
     {
-        if (!IsSignedIn || !Player.isChatAdministrators) return;
+        if (!IsSignedIn || !CurrentUser.isChatAdministrators) return;
         var end = new Fields { [nameof(Mute.endTime)] = DateTimeUtil.GetBeiJingTime().AddHours(MuteHours) };
         await Cloud.Connection.Request(new SaveRows(new RowChange(Mute.Class, Owner: bannedUserId) { Set = end,
             InitialFields = new Fields { ["userId"] = bannedUserId } }));

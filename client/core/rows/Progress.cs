@@ -12,7 +12,7 @@ public partial class TapDataStorage
     public Task UpdateShareForm(bool joinDiscord)
     {
         var fields = new Fields { [nameof(CommunityStatus.joinDiscord)] = joinDiscord };
-        if (IsSignedIn) fields[nameof(CommunityStatus.userName)] = Player.UserName;
+        if (IsSignedIn) fields[nameof(CommunityStatus.userName)] = CurrentUser.UserName;
         return SaveFields<CommunityStatus>(fields);
     }
 }

@@ -5,7 +5,7 @@ public partial class TapDataStorage
 {
     /// <param name="isNewRequest">whether to request the row even if it is already known</param>
     public async Task<MonthlyCard?> GetMonthlyCardInfo(bool isNewRequest) =>
-        (await If(() => isNewRequest ? Of<MonthlyCard>().Ask() : Read<MonthlyCard>(null)))?.As<MonthlyCard>();
+        (await If(() => isNewRequest ? Of<MonthlyCard>().Request() : Read<MonthlyCard>(null)))?.As<MonthlyCard>();
 
     /// <returns>the order ID; empty if the order failed</returns>
     public async Task<string> PlaceOrder(string channel, ProductInfo product, string title) =>

@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed partial class TapDataStorage
 {
-    static readonly PerGame<TapDataStorage> own = new(static () => new());
+    static readonly PerGame<TapDataStorage> instance = new(static () => new());
 
     /// <summary>The classes whose rows have special behaviour.</summary>
     static HeldRow[] Special =>
@@ -14,7 +14,7 @@ public sealed partial class TapDataStorage
         new(Account.Class) { Changed = static _ => ShowBalances() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.OnRecordChanged() },
         new(HeirloomInventory.Class) { Choose = static pages => Instance.SetPages(pages) },
-        new(SeasonPass.Class) { Changed = static _ => Player.Season.UpdateTo(DateTimeUtil.GetWorldTime(),
+        new(SeasonPass.Class) { Changed = static _ => CurrentUser.Season.UpdateTo(DateTimeUtil.GetWorldTime(),
             Random.Shared) },
         new(SignInRewards.Class) { IsGlobal = true },
         new(Prices.Class) { IsGlobal = true }
@@ -31,16 +31,16 @@ public sealed partial class TapDataStorage
     /// <summary>Rows that the server has sent and that aren't applied yet.</summary>
     readonly List<RowData> sent = [];
 
-    public static TapDataStorage Instance => own.Value;
+    public static TapDataStorage Instance => instance.Value;
 
-    static UserManager Player => UserManager.Instance;
-    static bool IsSignedIn => Player.ObjectId.Length > 0;
+    static UserManager CurrentUser => UserManager.Instance;
+    static bool IsSignedIn => CurrentUser.ObjectId.Length > 0;
 
     /// <summary>Returns whether it is known if the player has a row of this class.</summary>
     public bool IsKnown<T>() where T : IRow => Of<T>().IsKnown;
 
     /// <summary>Increases whenever one of the player's rows or the prices change.</summary>
-    public int ChangeCount => all.Sum(static row => row.News);
+    public int ChangeCount => all.Sum(static row => row.ChangeCount);
 
     /// <summary>
     /// Clears everything that belongs to the player. The ranks stay, because they are the same for all players.
@@ -67,15 +67,15 @@ public sealed partial class TapDataStorage
             || !Array.TrueForAll(all, static row => row.Settled.IsCompleted)) return;
         RowData[] versions = [.. sent];
         sent.Clear();
-        Take(versions);
+        ApplyVersions(versions);
     }
 
     // ---- internals
 
-    void Take(IEnumerable<RowData?> versions)
+    void ApplyVersions(IEnumerable<RowData?> versions)
     {
         foreach (var row in versions)
-            if (row != null) Array.Find(all, held => held.Class == row.Class)?.Take(new(row));
+            if (row != null) Array.Find(all, held => held.Class == row.Class)?.Apply(new(row));
     }
 
     HeldRow Of<T>() where T : IRow => all.First(static row => row.Class == T.Class);
@@ -83,9 +83,9 @@ public sealed partial class TapDataStorage
     /// <param name="player">null or empty for the signed-in player</param>
     async Task<Row?> Read<T>(string? player) where T : IRow
     {
-        if (!string.IsNullOrEmpty(player) && player != Player.ObjectId) return await Of<T>().Others.Find(player);
+        if (!string.IsNullOrEmpty(player) && player != CurrentUser.ObjectId) return await Of<T>().Others.Find(player);
         Follow();
-        return Of<T>() is { IsKnown: true } held ? held.Mine : await Of<T>().Ask();
+        return Of<T>() is { IsKnown: true } held ? held.Latest : await Of<T>().Request();
     }
 
     async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() =>
@@ -106,9 +106,9 @@ public sealed partial class TapDataStorage
         return Cloud.RunAndLogErrors(async () =>
         {
             try { await Of<T>().Choices.Set(fields); }
-            catch (CloudException refusal) when (app != null && !refusal.IsTransient)
+            catch (CloudException exception) when (app != null && !exception.IsTransient)
             {
-                MessagesUI.ShowToast(app, ErrorTexts.GetMessage(refusal.Code));
+                MessagesUI.ShowToast(app, ErrorTexts.GetMessage(exception.Code));
                 throw;
             }
         });

@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 public sealed partial class TapFriendsAPI
 {
     static readonly PerPlayer<SyncedList<FriendRequest>> requests =
-        new(static () => new(static request => request.Id, static () => Player.friendRequests));
+        new(static () => new(static request => request.Id, static () => CurrentUser.friendRequests));
 
     /// <summary>IDs of the requests that the player has seen.</summary>
     static readonly PerPlayer<HashSet<string>> seen = new(static () => []);
@@ -14,15 +14,16 @@ public sealed partial class TapFriendsAPI
     /// <summary>The server has sent only the first page.</summary>
     bool areMore;
 
-    public bool HasNewRequests => Player.friendRequests.Exists(static request => !seen.Value.Contains(request.Id));
+    public bool HasNewRequests => CurrentUser.friendRequests.Exists(static request => !seen.Value.Contains(request.Id));
 
     /// <summary>The player can still accept them. The latest comes first.</summary>
     public IEnumerable<FriendRequest> DeclinedRequests => declined.Value.Where(request =>
         GetFriendInfo(request.From.Id) == null
-        && !Player.friendBlockList.Contains(request.From.Id)
-        && !Player.friendRequests.Exists(other => other.Id == request.Id));
+        && !CurrentUser.friendBlockList.Contains(request.From.Id)
+        && !CurrentUser.friendRequests.Exists(other => other.Id == request.Id));
 
-    public void MarkRequestsSeen() => seen.Value.UnionWith(Player.friendRequests.Select(static request => request.Id));
+    public void MarkRequestsSeen() =>
+        seen.Value.UnionWith(CurrentUser.friendRequests.Select(static request => request.Id));
 
     /// <summary>Answers that haven't reached the server yet, by request.</summary>
     static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Pending
@@ -43,7 +44,7 @@ public sealed partial class TapFriendsAPI
     {
         var known = declined.Value;
         var answered = UnsentAnswers;
-        var latest = await Cloud.OrDefault(static () => Ask(new ListDeclinedRequests(0, PageSize)));
+        var latest = await Cloud.OrDefault(static () => RequestIfSignedIn(new ListDeclinedRequests(0, PageSize)));
         if (latest == null) return;                             // new ones are shown anyway
         known.RemoveAll(request => answered.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
         known.AddRange(latest.Where(request => !answered.ContainsKey(request.Id)));
@@ -51,12 +52,12 @@ public sealed partial class TapFriendsAPI
 
     static void AddRequest(User from)
     {
-        var request = FriendRequest.Create(Player.ObjectId, from);
+        var request = FriendRequest.Create(CurrentUser.ObjectId, from);
         seen.Value.Remove(request.Id);
         requests.Value.OnEntryChanged(request.Id, request);
     }
 
     /// <summary>Removes a request that no longer waits for an answer.</summary>
     static void EndRequest(string from) =>
-        requests.Value.OnEntryChanged(FriendRequest.GetId(Player.ObjectId, from), null);
+        requests.Value.OnEntryChanged(FriendRequest.GetId(CurrentUser.ObjectId, from), null);
 }

@@ -9,7 +9,7 @@ public static class FriendStatus
 
     public static string Of(FriendRecord friend)
     {
-        if (!friend.Online || Word(friend) is not { } status) return Presence(friend.Online);
+        if (!friend.Online || GetStatus(friend) is not { } status) return Presence(friend.Online);
         if (!status.Contains('&')) return In(Yellow, status);
         if (status.Split('&') is not ["匹配" or "排位", var start]
             || !long.TryParse(start, NumberStyles.None, CultureInfo.InvariantCulture, out long since))
@@ -20,12 +20,12 @@ public static class FriendStatus
 
     /// <summary>Returns a short form for narrow places, without the duration of a match.</summary>
     public static string InShort(FriendRecord friend) =>
-        friend.Online && Word(friend)?.Split('&') is ["匹配" or "排位", _, ..] ? In(Yellow, "游戏中") : Of(friend);
+        friend.Online && GetStatus(friend)?.Split('&') is ["匹配" or "排位", _, ..] ? In(Yellow, "游戏中") : Of(friend);
 
     public static string Presence(bool isOnline) => isOnline ? In(Green, "在线") : In(Grey, "离线");
 
     /// <summary>Whether the friend is idle or waits in a team room.</summary>
-    public static bool CanBeInvited(FriendRecord friend) => friend.Online && Word(friend) is (null or Waiting);
+    public static bool CanBeInvited(FriendRecord friend) => friend.Online && GetStatus(friend) is (null or Waiting);
 
     /// <summary>Returns the name as lists show it, greyed out if the friend is offline.</summary>
     public static string Name(FriendRecord friend)
@@ -34,7 +34,7 @@ public static class FriendStatus
         return friend.Online ? name : $"<color=#8E8A96>{name}</color>";
     }
 
-    static string? Word(FriendRecord friend) => friend.RichPresence?.GetValueOrDefault("status");
+    static string? GetStatus(FriendRecord friend) => friend.RichPresence?.GetValueOrDefault("status");
 
     static string In(string colour, string word) =>
         $"<color={colour}>{PlayerText.ToSingleLine(MenuManager.Localization(word))}</color>";

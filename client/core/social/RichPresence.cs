@@ -39,11 +39,11 @@ public partial class TapFriendsAPI
     /// <summary>Sends one change at a time, because friends only see the latest.</summary>
     async Task Send(SetPresence change)
     {
-        string accountId = Player.ObjectId;
+        string accountId = CurrentUser.ObjectId;
         await sendLock.WaitAsync();
         try
         {
-            if (accountId == Player.ObjectId) await Ask(change);
+            if (accountId == CurrentUser.ObjectId) await RequestIfSignedIn(change);
         }
         finally { sendLock.Release(); }
     }

@@ -10,8 +10,8 @@ public sealed class SensitiveWordsManager : Component
 {
     static readonly PerGame<ProfanityFilter?> words = new();
 
-    static readonly SingletonComponent<SensitiveWordsManager> own = new();
-    public static SensitiveWordsManager? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<SensitiveWordsManager> instance = new();
+    public static SensitiveWordsManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     static ProfanityFilter Words => words.Value ??= ProfanityFilter.Read(DataPath.Root);
 

@@ -9,14 +9,14 @@ namespace Velmora.Client.Core;
 /// <param name="changed">runs after each change</param>
 sealed class SyncedList<T>(Func<T, string> id, Func<List<T>> all, Action? changed = null) where T : class
 {
-    readonly List<(string Id, T? Now)> news = [];
-    int asked, answered, reading;
+    readonly List<(string Id, T? Now)> recentChanges = [];
+    int requestCount, answered, reading;
 
     /// <returns>whether the answer was used: it has arrived, and no newer one came first</returns>
     public async Task<bool> Read(Func<Task<T[]?>> question)
     {
-        asked++;
-        int number = asked;
+        requestCount++;
+        int number = requestCount;
         reading++;
         try
         {
@@ -25,26 +25,26 @@ sealed class SyncedList<T>(Func<T, string> id, Func<List<T>> all, Action? change
             answered = number;
             all().Clear();
             all().AddRange(entries);
-            foreach (var (key, value) in news) Put(key, value);
+            foreach (var (key, value) in recentChanges) Replace(key, value);
             changed?.Invoke();
             return true;
         }
         finally
         {
             reading--;
-            if (reading == 0) news.Clear();
+            if (reading == 0) recentChanges.Clear();
         }
     }
 
     /// <param name="entry">the new state; null if the entry no longer exists</param>
     public void OnEntryChanged(string key, T? entry)
     {
-        if (reading > 0) news.Add((key, entry));
-        Put(key, entry);
+        if (reading > 0) recentChanges.Add((key, entry));
+        Replace(key, entry);
         changed?.Invoke();
     }
 
-    void Put(string key, T? entry)
+    void Replace(string key, T? entry)
     {
         int index = all().FindIndex(known => id(known) == key);
         if (index >= 0 && entry != null) all()[index] = entry;

@@ -12,14 +12,14 @@ public sealed class TapChatAPI
     /// <summary>How long a message to a room may wait for a connection. After that it is out of date.</summary>
     static readonly TimeSpan roomMessageLifetime = TimeSpan.FromMinutes(1);
 
-    static readonly PerGame<TapChatAPI> own = new(static () => new());
+    static readonly PerGame<TapChatAPI> instance = new(static () => new());
 
     /// <param name="conversation">the key of a chat room, or the ID of the player who sent a private message</param>
     public delegate void MessageHandler(string conversation, FriendRecord sender, string text, long time);
     public delegate void HistoryHandler(FriendRecord sender, string text, long time, bool isFirstPage);
     public delegate void RecordHandler(string userId, FriendRecord sender, ChatMessage message, bool isUnread);
 
-    public static TapChatAPI Instance => own.Value;
+    public static TapChatAPI Instance => instance.Value;
 
     /// <summary>Players with private messages, the latest last.</summary>
     public readonly List<string> friendChatOrder = [];
@@ -32,13 +32,14 @@ public sealed class TapChatAPI
 
     TapChatAPI() => Outbox.Instance.Completed += OnSent;
 
-    static UserManager Player => UserManager.Instance;
-    static ChatClient? Chat => Player.Chat;
+    static UserManager CurrentUser => UserManager.Instance;
+    static ChatClient? Chat => CurrentUser.Chat;
 
     /// <summary>
     /// Subscribes to new messages, replacing any earlier listener, and replays the private messages so far.
     /// </summary>
-    public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) => With(async chat =>
+    public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) =>
+        RunWithClient(async chat =>
     {
         chat.OnReconnected = () => _ = TapFriendsAPI.Instance.RestoreAfterReconnect();
         chat.OnMessage = received => Cloud.RunAndLogErrors(() =>
@@ -50,7 +51,7 @@ public sealed class TapChatAPI
         {
             foreach (var (conversation, count) in unread)
                 foreach (var received in await chat.GetUnread(conversation, count))
-                    if (received.From != Player.ObjectId) Receive(received, message);
+                    if (received.From != CurrentUser.ObjectId) Receive(received, message);
         });
         if (onShowMessageRecordings == null) return;
         foreach (var (userId, messages) in messageRecordings.ToArray())
@@ -75,7 +76,7 @@ public sealed class TapChatAPI
     public async Task<bool> JoinComprehensiveChatRoom(ChatRoom open, HistoryHandler message)
     {
         bool isLost = Chat != null;
-        await With(async chat =>
+        await RunWithClient(async chat =>
         {
             Conversation? room = null;
             long last = 0;
@@ -103,7 +104,7 @@ public sealed class TapChatAPI
     public async Task<bool> RefreshComprehensiveChat(ChatRoom open, HistoryHandler message)
     {
         bool isRead = false;
-        await With(async chat =>
+        await RunWithClient(async chat =>
         {
             if (conversations.TryGetValue(open.Key, out var room) && oldestMessage.TryGetValue(open, out var oldest))
             {
@@ -140,17 +141,17 @@ public sealed class TapChatAPI
         Chat.ConfirmSent(message);
         if (request.IsRoom) return;
         conversations[request.To] = message.Conversation;
-        Keep(request.To, message);
+        AddToHistory(request.To, message);
     }
 
-    public Task OnRead(string userId) => With(async chat =>
+    public Task OnRead(string userId) => RunWithClient(async chat =>
     {
         if (isUnreadMessages.TryGetValue(userId, out bool isUnread) && !isUnread) return;
         isUnreadMessages[userId] = false;
         if (conversations.TryGetValue(userId, out var conversation)) await chat.MarkRead(conversation);
     });
 
-    static Task With(Func<ChatClient, Task> work) =>
+    static Task RunWithClient(Func<ChatClient, Task> work) =>
         Chat is { } chat ? Cloud.RunAndLogErrors(() => work(chat)) : Task.CompletedTask;
 
     void Receive(ChatMessage message, MessageHandler handler)
@@ -160,7 +161,7 @@ public sealed class TapChatAPI
         var open = Array.Find(ChatRoom.All, room => room.Name == message.Conversation.Name);
         if (open == null)
         {
-            Keep(sender.User.Id, message);
+            AddToHistory(sender.User.Id, message);
             isUnreadMessages[sender.User.Id] = true;
             conversations[sender.User.Id] = message.Conversation;
         }
@@ -168,7 +169,7 @@ public sealed class TapChatAPI
         handler(open?.Key ?? sender.User.Id, sender, message.Text, message.Time);
     }
 
-    void Keep(string userId, ChatMessage message)
+    void AddToHistory(string userId, ChatMessage message)
     {
         friendChatOrder.Remove(userId);
         friendChatOrder.Add(userId);

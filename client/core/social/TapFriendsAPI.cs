@@ -7,16 +7,17 @@ public sealed partial class TapFriendsAPI
 {
     const int PageSize = ListFriends.MaxEntries;
 
-    static readonly PerGame<TapFriendsAPI> own = new(static () => new());
+    static readonly PerGame<TapFriendsAPI> instance = new(static () => new());
 
     public enum ReplyType { Accept, Decline, Delete }
 
-    public static TapFriendsAPI Instance => own.Value;
+    public static TapFriendsAPI Instance => instance.Value;
 
-    static UserManager Player => UserManager.Instance;
-    static bool IsSignedIn => Player.ObjectId.Length > 0;
+    static UserManager CurrentUser => UserManager.Instance;
+    static bool IsSignedIn => CurrentUser.ObjectId.Length > 0;
 
-    static async Task<T?> Ask<T>(IRequest<T> request) => IsSignedIn ? await Cloud.Connection.Request(request) : default;
+    static async Task<T?> RequestIfSignedIn<T>(IRequest<T> request) =>
+        IsSignedIn ? await Cloud.Connection.Request(request) : default;
 
     /// <summary>
     /// Sends a change and then runs <paramref name="then"/>. Failures are thrown, so that the button that started it
@@ -35,7 +36,7 @@ public sealed partial class TapFriendsAPI
         var all = new List<FriendRecord>();
         for (int before = 0; ; before = all.Count)
         {
-            if (await Ask(page(before)) is not { } more) return null;
+            if (await RequestIfSignedIn(page(before)) is not { } more) return null;
             all.AddRange(more);
             if (more.Length < PageSize) return [.. all];
         }
@@ -45,28 +46,30 @@ public sealed partial class TapFriendsAPI
 
     public Task<FriendRecord[]?> QueryFriendList() => AskAll(static from => new ListFriends(from, PageSize));
     public Task<FriendRecord[]?> QueryBlockList() => AskAll(static from => new ListBlocked(from, PageSize));
-    public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, PageSize));
+    public Task<FriendRequest[]?> QueryFriendRequestList() => RequestIfSignedIn(new ListFriendRequests(0, PageSize));
 
     /// <summary>
     /// Returns a page of the player's friends on the store's platform. Empty if the player has no account there.
     /// </summary>
     [PartnerApi] public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size)
     {
-        if (Player.TapAuthAccessToken == "") return Task.FromResult<PlatformFriend[]?>([]);
-        return Ask(new ListPlatformFriends(Player.TapAuthAccessToken, Player.TapAuthMacKey, cursor, size));
+        if (CurrentUser.TapAuthAccessToken == "") return Task.FromResult<PlatformFriend[]?>([]);
+        return RequestIfSignedIn(new ListPlatformFriends(CurrentUser.TapAuthAccessToken, CurrentUser.TapAuthMacKey,
+            cursor, size));
     }
 
-    public Task<FriendRecord[]?> SearchUserByName(string name) => Ask(new FindPlayers(Name: name));
+    public Task<FriendRecord[]?> SearchUserByName(string name) => RequestIfSignedIn(new FindPlayers(Name: name));
     public async Task<FriendRecord?> SearchUserByShortCode(string shortId) =>
-        (await Ask(new FindPlayers(ShortId: shortId)))?.FirstOrDefault();
+        (await RequestIfSignedIn(new FindPlayers(ShortId: shortId)))?.FirstOrDefault();
     public async Task<FriendRecord?> SearchUserById(string objectId) =>
-        (await Ask(new FindPlayers(Id: objectId)))?.FirstOrDefault();
-    public FriendRecord? GetFriendInfo(string userId) => Player.friendInfos.Find(friend => friend.User.Id == userId);
+        (await RequestIfSignedIn(new FindPlayers(Id: objectId)))?.FirstOrDefault();
+    public FriendRecord? GetFriendInfo(string userId) =>
+        CurrentUser.friendInfos.Find(friend => friend.User.Id == userId);
 
     // ---- the cached list
 
     static readonly PerPlayer<SyncedList<FriendRecord>> friends =
-        new(static () => new(static friend => friend.User.Id, static () => Player.friendInfos, Instance.Sort));
+        new(static () => new(static friend => friend.User.Id, static () => CurrentUser.friendInfos, Instance.Sort));
 
     public async Task InitFriendInfos()
     {
@@ -92,9 +95,9 @@ public sealed partial class TapFriendsAPI
     public async Task ReloadFriends()
     {
         await UpdateFriendInfos();
-        List<string> ids = [.. Player.friendInfos.Select(static friend => friend.User.Id)];
+        List<string> ids = [.. CurrentUser.friendInfos.Select(static friend => friend.User.Id)];
         var ranks = await TapDataStorage.Instance.GetFriendsRankingListData(ids);
-        foreach (var rank in ranks ?? []) Player.friendRankData[rank.userId] = rank;
+        foreach (var rank in ranks ?? []) CurrentUser.friendRankData[rank.userId] = rank;
     }
 
     /// <summary>Reloads the friends even if no screen shows them.</summary>
@@ -109,21 +112,21 @@ public sealed partial class TapFriendsAPI
 
     async Task Refresh()
     {
-        string accountId = Player.ObjectId;
+        string accountId = CurrentUser.ObjectId;
         bool isRead = await friends.Value.Read(async () =>
         {
             var latest = await QueryFriendList();
-            return Player.ObjectId == accountId ? latest : null;
+            return CurrentUser.ObjectId == accountId ? latest : null;
         });
-        if (isRead) Player.areFriendsKnown = true;
+        if (isRead) CurrentUser.areFriendsKnown = true;
     }
 
     void Sort()
     {
-        var sorted = FriendOrder.Sort([.. Player.friendInfos], SortLogic);
-        Player.friendInfos.Clear();
-        Player.friendInfos.AddRange(sorted);
-        foreach (var friend in sorted) Player.friendBlockList.Remove(friend.User.Id);
+        var sorted = FriendOrder.Sort([.. CurrentUser.friendInfos], SortLogic);
+        CurrentUser.friendInfos.Clear();
+        CurrentUser.friendInfos.AddRange(sorted);
+        foreach (var friend in sorted) CurrentUser.friendBlockList.Remove(friend.User.Id);
     }
 
     public int SortLogic(FriendRecord? a, FriendRecord? b) => FriendOrder.Compare(a, b);
@@ -134,15 +137,15 @@ public sealed partial class TapFriendsAPI
     /// <param name="sent">runs when the server has received it</param>
     public void AddFriend(string objectId, Action? sent = null) => PostRequest(new(Id: objectId), () =>
     {
-        Player.friendBlockList.Remove(objectId);
+        CurrentUser.friendBlockList.Remove(objectId);
         sent?.Invoke();
     });
 
     [PartnerApi] public void AddFriendByShortCode(string shortId) => PostRequest(new(ShortId: shortId));
 
-    static void PostRequest(AskFriendship wish, Action? sent = null)
+    static void PostRequest(RequestFriendship request, Action? sent = null)
     {
-        if (IsSignedIn) Outbox.Instance.Post(wish, "好友申请没有送达", arrived: sent);
+        if (IsSignedIn) Outbox.Instance.Post(request, "好友申请没有送达", arrived: sent);
     }
 
     public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), () =>
@@ -166,7 +169,7 @@ public sealed partial class TapFriendsAPI
         Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", arrived: () =>
         {
             if (type == ReplyType.Accept) _ = UpdateFriendInfos();
-            if (Player.friendRequests.Count == 0 && areMore) _ = Cloud.RunAndLogErrors(LoadRequests);
+            if (CurrentUser.friendRequests.Count == 0 && areMore) _ = Cloud.RunAndLogErrors(LoadRequests);
         });
     }
 
@@ -180,13 +183,13 @@ public sealed partial class TapFriendsAPI
 
     public Task UnblockFriend(string objectId) => Change(new BlockPlayer(objectId, false), () =>
     {
-        Player.friendBlockList.Remove(objectId);
+        CurrentUser.friendBlockList.Remove(objectId);
         return Task.CompletedTask;
     });
 
     static void AddBlocked(string id)
     {
-        if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);
+        if (!CurrentUser.friendBlockList.Contains(id)) CurrentUser.friendBlockList.Add(id);
         EndRequest(id);
         friends.Value.OnEntryChanged(id, null);
     }

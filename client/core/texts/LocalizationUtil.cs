@@ -5,13 +5,13 @@ namespace Velmora.Client.Core;
 /// <summary>Translates the Chinese source texts into the current language. Unknown texts stay as they are.</summary>
 public static partial class LocalizationUtil
 {
-    static readonly PerGame<TextTable?> own = new();
+    static readonly PerGame<TextTable?> current = new();
     static readonly PerGame<HashSet<string>> missing = new(static () => []);
 
     internal const string Untranslated = "Nobody has translated this text";
 
     /// <summary>All texts of the client. Set once at the start.</summary>
-    public static TextTable? Table { get => own.Value; private set => own.Value = value; }
+    public static TextTable? Table { get => current.Value; private set => current.Value = value; }
 
     public static void Use(TextTable table)
     {
@@ -53,8 +53,8 @@ public static partial class LocalizationUtil
         if (string.IsNullOrEmpty(term)) return "";
         if (term.Contains('《') || term.Contains('》')) return term.Replace("《", "").Replace("》", "");
         if (term.Contains('+') || term.Contains('{') || term.Contains('%')) return term;
-        return Marks().Replace(term, " ");
+        return PunctuationPattern().Replace(term, " ");
     }
 
-    [GeneratedRegex(@"[^\w\s]")] internal static partial Regex Marks();
+    [GeneratedRegex(@"[^\w\s]")] internal static partial Regex PunctuationPattern();
 }

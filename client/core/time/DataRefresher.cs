@@ -10,8 +10,8 @@ public sealed class DataRefresher
     /// <summary>Seconds between two checks, and after a reload.</summary>
     const float CheckInterval = 1, ReloadPause = 10;
 
-    static readonly PerGame<DataRefresher> own = new(static () => new());
-    public static DataRefresher Instance => own.Value;
+    static readonly PerGame<DataRefresher> instance = new(static () => new());
+    public static DataRefresher Instance => instance.Value;
 
     Connection? connection;
     string days = "";
@@ -39,10 +39,10 @@ public sealed class DataRefresher
     }
 
     /// <summary>Called when the player's data have arrived. They include all events before the request.</summary>
-    internal void CompleteReload(int asked)
+    internal void CompleteReload(int eventCount)
     {
         days = Days;
-        seenEvents = asked;
+        seenEvents = eventCount;
         RefreshCount++;
     }
 
@@ -56,10 +56,10 @@ public sealed class DataRefresher
         if (days == "") return;
         if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null) return;
         if (Volatile.Read(ref resumed) == seenEvents && days == Days) return;
-        _ = Cloud.RunAndLogErrors(ComeIn);
+        _ = Cloud.RunAndLogErrors(LoadPlayer);
     }
 
-    async Task ComeIn()
+    async Task LoadPlayer()
     {
         isLoading = true;
         try { await TapDataStorage.Instance.LoadAll(); }

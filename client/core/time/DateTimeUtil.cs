@@ -12,7 +12,7 @@ public static class DateTimeUtil
     ];
     static readonly string[] extraWorkdays = ["2023-05-06", "2023-06-25", "2023-10-07", "2023-10-08"];
 
-    static readonly PerGame<TimeProvider> own = new(static () => SteadyClock.Instance);
+    static readonly PerGame<TimeProvider> current = new(static () => SteadyClock.Instance);
 
     /// <summary>The server's time, and the timestamp of this device's monotonic clock when it arrived.</summary>
     static readonly PerGame<(DateTime Now, long At)?> serverTime = new();
@@ -20,8 +20,8 @@ public static class DateTimeUtil
     /// <summary>The clock that is used until the server has sent its time. Tests set their own.</summary>
     public static TimeProvider Clock
     {
-        get => own.Value;
-        set => (own.Value, serverTime.Value) = (value, null);
+        get => current.Value;
+        set => (current.Value, serverTime.Value) = (value, null);
     }
 
     /// <summary>Uses the server's time from now on, whatever the device's clock says.</summary>

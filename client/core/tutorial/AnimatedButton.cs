@@ -23,7 +23,7 @@ public sealed class AnimatedButton : Component
         button.Touched += touch => { if (touch.Phase == TouchPhase.Down && !useClickInsteadDown) Press(); };
         button.Clicked += () => { if (useClickInsteadDown) Press(); };
         Node.Attach(animator).Add("Press", Delay * 2, t => Node.Scale = 1 - .1f * MathF.Sin(t * MathF.PI))
-            .On("Pressed", "Press");
+            .AddTrigger("Pressed", "Press");
     }
 
     void Press()

@@ -8,14 +8,14 @@ public sealed class NoviceGuidanceView : Component
     int subscriptions;
     Widget closeBtn = null!;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>
     /// Whether rewards and questions may appear: the player has completed the tutorial match, and the teacher isn't
     /// speaking.
     /// </summary>
     public static bool AllowsPopUps =>
-        Player.isCompletedNoviceGuidance || Player.isCompletedNoviceGuidanceGame
+        CurrentUser.isCompletedNoviceGuidance || CurrentUser.isCompletedNoviceGuidanceGame
             && !TutorialController.IsTutorialActive;
 
     /// <summary>Adds the hidden tutorial on top of a scene.</summary>
@@ -69,15 +69,15 @@ public sealed class NoviceGuidanceView : Component
         TutorialLoader.instance!.Load("NoviceGuidance", sendLoadedEvent: true);
     }
 
-    static void ShowFirst() => TellOf(0);
+    static void ShowFirst() => ExplainPage(0);
 
     /// <summary>Marks the tutorial as complete.</summary>
-    static void Finish() => Player.isCompletedNoviceGuidance = true;
+    static void Finish() => CurrentUser.isCompletedNoviceGuidance = true;
 
     /// <summary>Shows the text about a page that has just opened, unless all texts have been shown.</summary>
-    public static void TellOf(int page)
+    public static void ExplainPage(int page)
     {
-        if (Player.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete) return;
+        if (CurrentUser.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete) return;
         if (TutorialController.instance is not { } teacher) return;
         teacher.Node.ToFront();
         teacher.ShowStep(page);

@@ -21,7 +21,7 @@ public class Popup : Component
 
     protected override void OnCreate()
     {
-        Node.Attach(motion).Add(Opened, Seconds, t => (Node.Scale, Node.Alpha) = (.9f + .1f * Ease.OutBack.At(t), t))
+        Node.Attach(motion).Add(Opened, Seconds, t => (Node.Scale, Node.Alpha) = (.9f + .1f * Ease.OutBack.Apply(t), t))
             .Add(Closed, Seconds, t => (Node.Alpha, Node.Visible) = (1 - t, t < 1));
         Node.Visible = false;
     }

@@ -30,8 +30,8 @@ public sealed partial class TutorialController : Component
     public static ref bool autoNext => ref course.Value.AutoNext;
     public static ref float delay => ref course.Value.Delay;
 
-    static readonly PerGame<TutorialController?> own = new();
-    public static TutorialController? instance { get => own.Value; private set => own.Value = value; }
+    static readonly PerGame<TutorialController?> running = new();
+    public static TutorialController? instance { get => running.Value; private set => running.Value = value; }
 
     public static bool IsTutorialActive => tutorialState == State.Playing;
     public static bool IsTutorialComplete => tutorialState == State.Completed;

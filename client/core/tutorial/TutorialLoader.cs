@@ -3,8 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>Loads the script for the <see cref="TutorialController"/> on the same node.</summary>
 public class TutorialLoader : Component
 {
-    static readonly PerGame<TutorialLoader?> own = new();
-    public static TutorialLoader? instance { get => own.Value; private set => own.Value = value; }
+    static readonly PerGame<TutorialLoader?> current = new();
+    public static TutorialLoader? instance { get => current.Value; private set => current.Value = value; }
 
     public bool tutorialLoaded { get; private set; }
     public Tutorial? currentTutorial { get; protected set; }

@@ -87,21 +87,21 @@ sealed class BackupInheritView
 
     void Show(Node row, InheritInfoAsset piece)
     {
-        var own = HeirloomSets.Owned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
+        var heirloom = HeirloomSets.Owned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
         bool isFound = IsFound(piece);
         row.Find<Widget>("bg").Look = InheritItem.Cell(piece);
         row.Find<Widget>("iconImg").Look = InheritItem.Picture(piece);
         row.Find("iconImg").Alpha = isFound ? 1 : .35f;
-        row.Find<Widget>("levelTxt").Text = Numbers.Format(own.level);
+        row.Find<Widget>("levelTxt").Text = Numbers.Format(heirloom.level);
         row.Find("unLock").Visible = !isFound;
         row.Find("equipped").Visible = piece.PieceId == equipped;
         row.Find("selectionFrame").Visible = piece == shown;
-        InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), own);
+        InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), heirloom);
     }
 
     static int LevelOf(InheritInfoAsset piece) => HeirloomSets.Owned(piece.PieceId)?.level ?? 1;
 
     /// <summary>Returns whether the player has an heirloom, or at least a part of it.</summary>
     static bool IsFound(InheritInfoAsset piece) =>
-        HeirloomSets.Owned(piece.PieceId) is { } own && (own.level > 1 || own.debris > 0);
+        HeirloomSets.Owned(piece.PieceId) is { } heirloom && (heirloom.level > 1 || heirloom.debris > 0);
 }

@@ -9,18 +9,19 @@ namespace Velmora.Client.Heroes;
 public static class HeirloomBadges
 {
     static bool IsExistTypeInherit(InheritType type) =>
-        UserManager.Instance.Gear.infos.Exists(own => HeirloomSets.FindHeirloom(own.id)?.Type == type);
+        UserManager.Instance.Heirlooms.infos.Exists(heirloom => HeirloomSets.FindHeirloom(heirloom.id)?.Type == type);
 
     static int GetCanUpgradeCount(InheritType type) =>
         HeirloomSets.GetHeirlooms(type)
-            .Count(static piece => HeirloomSets.Owned(piece.PieceId) is { } own && HeirloomLevel.CanUpgrade(own));
+            .Count(static piece => HeirloomSets.Owned(piece.PieceId) is { } heirloom
+                && HeirloomLevel.CanUpgrade(heirloom));
 
     /// <param name="place">the slot in the set, from 0; each slot has its own type</param>
     /// <param name="id">the heirloom in this slot</param>
-    public static (bool IsRed, int Green) Of(int place, int id)
+    public static (bool IsRed, int Green) GetBadges(int place, int id)
     {
         bool isRed = HeirloomSets.FindHeirloom(id) == null ? IsExistTypeInherit((InheritType)place)
-            : HeirloomSets.Owned(id) is { } own && HeirloomLevel.CanUpgrade(own);
+            : HeirloomSets.Owned(id) is { } heirloom && HeirloomLevel.CanUpgrade(heirloom);
         return (isRed, isRed ? 0 : GetCanUpgradeCount((InheritType)place));
     }
 
@@ -30,7 +31,7 @@ public static class HeirloomBadges
         (isRedDot, canUpgradeCount) = (false, 0);
         for (int place = 0; place < page?.ids.Count && !isRedDot; place++)
         {
-            (isRedDot, int green) = Of(place, page.ids[place]);
+            (isRedDot, int green) = GetBadges(place, page.ids[place]);
             canUpgradeCount += green;
         }
         if (isRedDot) canUpgradeCount = 0;

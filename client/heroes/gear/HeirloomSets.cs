@@ -12,7 +12,7 @@ public static class HeirloomSets
         GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId)
             .ToDictionary(piece => piece.PieceId);
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     public static InheritInfoAsset? FindHeirloom(int id) => pieces.GetValueOrDefault(id);
 
@@ -23,7 +23,7 @@ public static class HeirloomSets
     public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritQuality quality) =>
         pieces.Values.Where(piece => piece.Quality == quality);
 
-    public static InheritInfo? Owned(int id) => Player.Gear.infos.Find(own => own.id == id);
+    public static InheritInfo? Owned(int id) => CurrentUser.Heirlooms.infos.Find(heirloom => heirloom.id == id);
 
     // ---- the set that a hero wears
 
@@ -31,7 +31,7 @@ public static class HeirloomSets
     /// Returns the index of the set that this device remembers for the hero; 0 if the set no longer exists.
     /// </summary>
     public static int GetSelectedSet(string hero, Preferences preferences) =>
-        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.Gear.inheritPageInfos.Count
+        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < CurrentUser.Heirlooms.inheritPageInfos.Count
             ? page : 0;
 
     public static void SelectSet(string hero, int page, Preferences preferences) =>
@@ -45,7 +45,7 @@ public static class HeirloomSets
     {
         const string term = "传承页";
         string name = page.name, own = MenuManager.Localization(term);
-        if (name == "") return own + (Player.Gear.inheritPageInfos.IndexOf(page) + 1);
+        if (name == "") return own + (CurrentUser.Heirlooms.inheritPageInfos.IndexOf(page) + 1);
         var made = LocalizationUtil.Table?.FindAll(term)
             .FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal)
                 && int.TryParse(name.AsSpan(word.Length), out _));
@@ -55,5 +55,5 @@ public static class HeirloomSets
     // ---- value
 
     public static int GetInheritPageInfo(IReadOnlyList<int> ids, out List<AttributeInfo> totals) =>
-        Heirlooms.SumAttributes(ids, Player.Gear.infos, pieces, out totals);
+        Heirlooms.SumAttributes(ids, CurrentUser.Heirlooms.infos, pieces, out totals);
 }

@@ -13,7 +13,7 @@ static class InheritItem
 
     /// <summary>The text for an empty slot or set. Players without heirlooms are sent to the chests.</summary>
     public static string Advice =>
-        MenuManager.Localization(UserManager.Instance.Gear.infos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
+        MenuManager.Localization(UserManager.Instance.Heirlooms.infos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
 
     /// <summary>Returns the colours for a quality. Names are a little paler.</summary>
     public static (Color Name, Color Quality) Colours(InheritQuality quality) => quality switch
@@ -27,15 +27,15 @@ static class InheritItem
     /// Shows the progress towards the next level: blue, green if the heirloom can be upgraded, gold at the highest
     /// level.
     /// </summary>
-    public static void ShowProgress(Widget bar, Widget text, InheritInfo own)
+    public static void ShowProgress(Widget bar, Widget text, InheritInfo heirloom)
     {
-        int need = HeirloomLevel.GetUpgradeDebris(own.level);
-        bool isHighest = own.level >= HeirloomLevel.MaxLevel, canRise = own.debris >= need;
+        int need = HeirloomLevel.GetUpgradeDebris(heirloom.level);
+        bool isHighest = heirloom.level >= HeirloomLevel.MaxLevel, canRise = heirloom.debris >= need;
         if (isHighest) bar.Tint = Colour("#FFC93A");
         else bar.Tint = Colour(canRise ? "#5AC85A" : "#6FA8FF");
-        bar.Fill = isHighest || canRise ? 1 : (float)own.debris / need;
+        bar.Fill = isHighest || canRise ? 1 : (float)heirloom.debris / need;
         bar.Visible = bar.Fill > 0;
-        text.Text = isHighest ? "Max" : $"{own.debris}/{need}";
+        text.Text = isHighest ? "Max" : $"{heirloom.debris}/{need}";
     }
 
     static Color Colour(string text) => Screen.Drawing.Colours.Parse(text);
@@ -58,7 +58,7 @@ static class InheritItem
             row.Find<Widget>("levelTxt").Text = Numbers.Level(HeirloomSets.Owned(id)?.level ?? 1);
             name.Text = MenuManager.Localization(piece.Title);
         }
-        var (isRed, green) = HeirloomBadges.Of(place, id);
+        var (isRed, green) = HeirloomBadges.GetBadges(place, id);
         (row.Find("redDot").Visible, row.Find("canUpgradeCountRedDot").Visible) = (isRed, green > 0);
         row.Find<Widget>("canUpgradeCountTxt").Text = Numbers.FormatForDot(green);
     }

@@ -51,7 +51,7 @@ sealed class InheritPageItems
         }, "changeNameBtn");
     }
 
-    static List<InheritPage> Pages => UserManager.Instance.Gear.inheritPageInfos;
+    static List<InheritPage> Pages => UserManager.Instance.Heirlooms.inheritPageInfos;
 
     /// <param name="places">number of rows; those without a set are locked</param>
     public void Show(int places)

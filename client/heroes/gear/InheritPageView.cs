@@ -11,7 +11,7 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
 
     InheritPageItems items = null!;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     protected override void OnCreate()
     {
@@ -27,17 +27,17 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
 
     void OnUnlock(int entry)
     {
-        int had = Player.Gear.inheritPageInfos.Count, cost = BuyHeirloomSet.Prices[had - 1];
+        int before = CurrentUser.Heirlooms.inheritPageInfos.Count, cost = BuyHeirloomSet.Prices[before - 1];
         string question = string.Format(MenuManager.Localization("确定花费<color=#FED702>{0}</color>竞技券购买新的传承页吗？"), cost);
         PopUpUI.GetOrCreate(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"),
             MenuManager.Localization("取消"),
-            () => _ = PressHandler.Run(App, () => Unlock(entry, had)));
+            () => _ = PressHandler.Run(App, () => Unlock(entry, before)));
     }
 
-    /// <param name="had">the number of sets when the player saw the price, which rises with each set</param>
-    async Task Unlock(int entry, int had)
+    /// <param name="before">the number of sets when the player saw the price, which rises with each set</param>
+    async Task Unlock(int entry, int before)
     {
-        bool isBought = await HeirloomPayment.Pay(this, new BuyHeirloomSet(had), FailureTexts.GearForTickets);
+        bool isBought = await HeirloomPayment.Pay(this, new BuyHeirloomSet(before), FailureTexts.GearForTickets);
         if (IsDestroyed) return;
         if (isBought) items.Unlock(entry);
         else items.Show(BuyHeirloomSet.Prices.Length);                 // another device may have bought it first

@@ -20,11 +20,12 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     OneClickUpgradeView oneClickUpgradeView = null!;
     int pageIndex, equipIndex = -1;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>The selected set; null if the account hasn't loaded yet.</summary>
     public InheritPage? Page =>
-        pageIndex < Player.Gear.inheritPageInfos.Count ? Player.Gear.inheritPageInfos[pageIndex] : null;
+        pageIndex < CurrentUser.Heirlooms.inheritPageInfos.Count ? CurrentUser.Heirlooms.inheritPageInfos[pageIndex]
+            : null;
 
     /// <summary>
     /// Shows on a button of the home screen what could be improved in the set that was viewed last. Works even if this
@@ -34,7 +35,8 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     {
         string hero = (FindOrNull(button.Scene!, "gear") as InheritView)?.wearer.HeroName
             ?? GameData.Heroes[0].HeroName;
-        var page = Player.Gear.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero, preferences));
+        var page = CurrentUser.Heirlooms.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero,
+            preferences));
         HeirloomBadges.GetRedDotData(page, out bool isRed, out int green);
         (button.Find("preparationRedDot").Visible, button.Find("inheritGreenDot").Visible) = (isRed, green > 0);
         button.Find<Widget>("greenDotCountTxt").Text = Numbers.FormatForDot(green);
@@ -78,7 +80,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         }
         await Cloud.RunAndLogErrors(async () =>
         {
-            if (await LoadingOverlay.For(Node, LoginManager.WaitForPlayer(this))) OnSelectionHeroAction(wearer);
+            if (await LoadingOverlay.ShowWhile(Node, LoginManager.WaitForPlayer(this))) OnSelectionHeroAction(wearer);
         });
     }
 
@@ -117,7 +119,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         if (Page == null) return;
         statisticsView.UpdateInfo(Page);
         // Gold marks the next step: players without heirlooms need a chest.
-        bool hasPieces = Player.Gear.infos.Count > 0;
+        bool hasPieces = CurrentUser.Heirlooms.infos.Count > 0;
         App.Screens.ApplyLook(chest, hasPieces ? "btn_blue" : "btn_gold");
         App.Screens.ApplyLook(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
         if (backupInheritView.Visible) backupInheritView.Refresh();
@@ -128,7 +130,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         UpdateInfo();
         float wait = 0;
         foreach (var (place, slot) in slots.Children.Index())
-            if (pieces.Contains(Page!.ids[place])) GlowEffect.On(slot, slot.Find("bg"), wait += GloryDelay);
+            if (pieces.Contains(Page!.ids[place])) GlowEffect.Attach(slot, slot.Find("bg"), wait += GloryDelay);
     }
 
     // ---- slots and their alternatives
@@ -154,10 +156,10 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         else ShowToast("请选择装备");
     }
 
-    void OnEquip(InheritInfo piece)
+    void OnEquip(InheritInfo heirloom)
     {
-        Page!.ids[equipIndex] = piece.id;
-        backupInheritView.Equip(piece.id);
+        Page!.ids[equipIndex] = heirloom.id;
+        backupInheritView.Equip(heirloom.id);
         Save();
     }
 

@@ -27,7 +27,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     IReadOnlyList<int> page = [];
     float place;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     protected override void OnCreate()
     {
@@ -45,10 +45,10 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         Show();
     }
 
-    public void ShowInheritUpgrade(InheritInfo own)
+    public void ShowInheritUpgrade(InheritInfo heirloom)
     {
-        plan = UpgradePlan.OfPiece(own);
-        piece = own;
+        plan = UpgradePlan.OfPiece(heirloom);
+        piece = heirloom;
         page = [];
         Show();
     }
@@ -83,36 +83,37 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
 
     void ShowPrices()
     {
-        cashCountTxt.Text = Numbers.Format(Player.Cash);
+        cashCountTxt.Text = Numbers.Format(CurrentUser.Cash);
         cashPrice.Text = Numbers.Format(plan.Cash);
         voucherPrice.Text = Numbers.Format(plan.Vouchers);
         bool isOpen = piece == null || plan.IsHighest || !plan.IsNothing;
         cashBtn.Enabled = isOpen;
         voucherBtn.Enabled = isOpen;
-        PriceTag.ApplyStyle(cashBtn, "btn_gold", isOpen && Player.Cash >= plan.Cash);
-        PriceTag.ApplyStyle(voucherBtn, "btn_blue", isOpen && Player.Voucher >= plan.Vouchers);
-        cashPrice.Style = cashPrice.Style with { Colour = Player.Cash < plan.Cash ? missing : paid };
+        PriceTag.ApplyStyle(cashBtn, "btn_gold", isOpen && CurrentUser.Cash >= plan.Cash);
+        PriceTag.ApplyStyle(voucherBtn, "btn_blue", isOpen && CurrentUser.Voucher >= plan.Vouchers);
+        cashPrice.Style = cashPrice.Style with { Colour = CurrentUser.Cash < plan.Cash ? missing : paid };
     }
 
-    void ShowPieces(InheritInfo own)
+    void ShowPieces(InheritInfo heirloom)
     {
-        ShowPiece(currentInherit, own, isShort: plan is { IsNothing: true, IsHighest: false });
-        int debrisLeft = Math.Max(0, own.debris - HeirloomLevel.GetUpgradeDebris(own.level));
-        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = debrisLeft }, isShort: false);
+        ShowPiece(currentInherit, heirloom, isShort: plan is { IsNothing: true, IsHighest: false });
+        int debrisLeft = Math.Max(0, heirloom.debris - HeirloomLevel.GetUpgradeDebris(heirloom.level));
+        ShowPiece(upgradedInherit, new() { id = heirloom.id, level = heirloom.level + 1, debris = debrisLeft },
+            isShort: false);
     }
 
-    static void ShowPiece(Node panel, InheritInfo own, bool isShort)
+    static void ShowPiece(Node panel, InheritInfo heirloom, bool isShort)
     {
-        var info = HeirloomSets.FindHeirloom(own.id)!;
+        var info = HeirloomSets.FindHeirloom(heirloom.id)!;
         panel.Find<Widget>("bg2").Look = InheritItem.Cell(info);
         panel.Find<Widget>("iconImg3").Look = InheritItem.Picture(info);
-        panel.Find<Widget>("levelTxt3").Text = Numbers.Format(own.level);
+        panel.Find<Widget>("levelTxt3").Text = Numbers.Format(heirloom.level);
         panel.Find<Widget>("nameTxt3").Text = MenuManager.Localization(info.Title);
         var name = panel.Find<Widget>("nameTxt3");
         name.Style = name.Style with { Colour = InheritItem.Colours(info.Quality).Name };
-        panel.Find("lightObj").Visible = own.level >= HeirloomLevel.MaxLevel;
+        panel.Find("lightObj").Visible = heirloom.level >= HeirloomLevel.MaxLevel;
         var progress = panel.Find<Widget>("progressValueTxt2");
-        InheritItem.ShowProgress(panel.Find<Widget>("progressBar2"), progress, own);
+        InheritItem.ShowProgress(panel.Find<Widget>("progressBar2"), progress, heirloom);
         progress.Style = progress.Style with { Colour = isShort ? redColor : Color.White };
     }
 
@@ -155,7 +156,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         else
         {
             ShowInheritUpgrade(HeirloomSets.Owned(raised.id)!);
-            GlowEffect.On(currentInherit, currentInherit.Find("bg2"));
+            GlowEffect.Attach(currentInherit, currentInherit.Find("bg2"));
             foreach (var row in stats.Children) new ScaleFeedback(row.Find("valueTxt")).Play(App);
         }
     }

@@ -34,45 +34,45 @@ public sealed class UpgradePlan
     public static UpgradePlan OfPage(IReadOnlyList<int> ids)
     {
         var pieces = ids.Distinct().Select(HeirloomSets.Owned).OfType<InheritInfo>()
-            .Where(static own => HeirloomSets.FindHeirloom(own.id) != null).ToArray();
-        int level = pieces.Sum(static own => own.level);
+            .Where(static heirloom => HeirloomSets.FindHeirloom(heirloom.id) != null).ToArray();
+        int level = pieces.Sum(static heirloom => heirloom.level);
         var plan = new UpgradePlan { IsHighest = level == HeirloomSets.SlotCount * HeirloomLevel.MaxLevel };
-        foreach (var own in pieces) plan.Add(own, HeirloomLevel.MaxLevel);
+        foreach (var heirloom in pieces) plan.Add(heirloom, HeirloomLevel.MaxLevel);
         // Show a price anyway: that of the cheapest next level.
         if (plan.IsNothing) plan.Cash = pieces.Select(Price).DefaultIfEmpty(10000).Min();
         return plan;
     }
 
     /// <summary>Plans to upgrade one heirloom by one level.</summary>
-    public static UpgradePlan OfPiece(InheritInfo own)
+    public static UpgradePlan OfPiece(InheritInfo heirloom)
     {
-        var plan = new UpgradePlan { IsHighest = own.level >= HeirloomLevel.MaxLevel };
-        plan.Add(own, 1);
+        var plan = new UpgradePlan { IsHighest = heirloom.level >= HeirloomLevel.MaxLevel };
+        plan.Add(heirloom, 1);
         if (!plan.IsNothing) return plan;
-        plan.Cash = Price(own);
+        plan.Cash = Price(heirloom);
         // Show the increase even if some parts are still missing.
         if (!plan.IsHighest)
-            foreach (var (adds, growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(own.id)!.AttributeInfos))
+            foreach (var (adds, growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos))
                 adds.UpgradeableValue = growth.GrowthValue;
         return plan;
     }
 
-    static int Price(InheritInfo own) =>
-        HeirloomLevel.GetUpgradeCash(own.level, HeirloomSets.FindHeirloom(own.id)!.Quality);
+    static int Price(InheritInfo heirloom) =>
+        HeirloomLevel.GetUpgradeCash(heirloom.level, HeirloomSets.FindHeirloom(heirloom.id)!.Quality);
 
-    void Add(InheritInfo own, int maxLevels)
+    void Add(InheritInfo heirloom, int maxLevels)
     {
-        var upgraded = new InheritInfo { id = own.id, level = own.level, debris = own.debris };
+        var upgraded = new InheritInfo { id = heirloom.id, level = heirloom.level, debris = heirloom.debris };
         for (; maxLevels > 0 && HeirloomLevel.CanUpgrade(upgraded); maxLevels--)
         {
             Cash += Price(upgraded);
             upgraded.debris -= HeirloomLevel.GetUpgradeDebris(upgraded.level);
             upgraded.level++;
         }
-        Level += own.level;
+        Level += heirloom.level;
         UpgradedLevel += upgraded.level;
-        steps[own.id] = (own.level, upgraded.level);
-        foreach (var adds in HeirloomSets.FindHeirloom(own.id)!.AttributeInfos)
+        steps[heirloom.id] = (heirloom.level, upgraded.level);
+        foreach (var adds in HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos)
         {
             var sum = Attributes.Find(known => known.Type == adds.Type);
             if (sum == null)
@@ -80,8 +80,8 @@ public sealed class UpgradePlan
                 sum = new() { Type = adds.Type };
                 Attributes.Add(sum);
             }
-            sum.Value += adds.At(own.level);
-            sum.UpgradeableValue += adds.GrowthValue * (upgraded.level - own.level);
+            sum.Value += adds.At(heirloom.level);
+            sum.UpgradeableValue += adds.GrowthValue * (upgraded.level - heirloom.level);
         }
     }
 

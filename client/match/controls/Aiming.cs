@@ -85,7 +85,8 @@ public sealed partial class InputManager
         if (data.Field != AbilityData.SKILLSHOT) return true;
         int team = frame.Get<CharacterData>(entity).TeamID;
         foreach (var unit in frame.With<CharacterData, Transform2D>())
-            if (frame.Get<CharacterData>(unit) is var foe && foe.TeamID != team && wanted.Contains(foe.Type)
+            if (frame.Get<CharacterData>(unit) is var opponent && opponent.TeamID != team
+                && wanted.Contains(opponent.Type)
                 && data.SkillShot.Reaches(frame, entity, frame.Get<Abilities>(entity), unit))
                 return true;
         return false;

@@ -11,7 +11,7 @@ public sealed class AnalogStick : UniversalButton
     /// Minimum distance for a full deflection of a stick without a base, in canvas units. With less, a
     /// short swipe would move the camera across the whole map.
     /// </summary>
-    const float LeastReach = 480;
+    const float MinReach = 480;
 
     public Node? dpadInner, dpadCosmetic;
     public Widget? directionalPointer;
@@ -28,10 +28,10 @@ public sealed class AnalogStick : UniversalButton
         if (aimer != null) initialPos = aimer.Position;
         // The player may have moved the base out of the corner that takes the touches.
         if (dpadInner is Widget home) home.Touched += Touch;
-        Rest();
+        Reset();
     }
 
-    void Rest()
+    void Reset()
     {
         direction = Vector2.Zero;
         if (dpadCosmetic != null) dpadCosmetic.Visible = true;
@@ -67,9 +67,9 @@ public sealed class AnalogStick : UniversalButton
         fingerPosition = at;
         if (aimer == null)
         {
-            var way = at - origin;
-            float max = Math.Max(Node.Bounds.Width, LeastReach);
-            direction = new Vector2(way.X, -way.Y) / Math.Max(max, way.Length());
+            var offset = at - origin;
+            float max = Math.Max(Node.Bounds.Width, MinReach);
+            direction = new Vector2(offset.X, -offset.Y) / Math.Max(max, offset.Length());
             return;
         }
         float radius = aimer.Size.X / 2 * AimerScale, knob = (pointer?.Size.X ?? 0) / 2 * AimerScale;
@@ -90,7 +90,7 @@ public sealed class AnalogStick : UniversalButton
         if (id != fingerId) return;
         base.OnPointerUp(id);
         if (aimer != null) aimer.Position = initialPos;
-        Rest();
+        Reset();
     }
 
     /// <summary>Releases the stick, whichever finger holds it.</summary>

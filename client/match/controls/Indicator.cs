@@ -18,13 +18,13 @@ public sealed class Indicator : Component
 
     bool isTriggerShown, isArrowShown, isUnlimitShown;
     float missed, missAlpha, lightColorRange, triggerScale, arrowRange, height;
-    Vector2 position, triggerPosition, way = Vector2.UnitX;
+    Vector2 position, triggerPosition, direction = Vector2.UnitX;
 
     internal bool IsMissShown => missAlpha > 0;
     internal bool IsAimShown => lightColorRange > 0 || isUnlimitShown;
 
-    static readonly SingletonComponent<Indicator> own = new();
-    public static Indicator? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<Indicator> instance = new();
+    public static Indicator? Instance { get => instance.Value; private set => instance.Value = value; }
 
     protected override void OnCreate()
     {
@@ -45,7 +45,7 @@ public sealed class Indicator : Component
 
     public void SetArrowAndUnlimitIndicatorRotation(Vector2 aim)
     {
-        if (aim != Vector2.Zero) way = aim;
+        if (aim != Vector2.Zero) direction = aim;
     }
 
     public void ShowLightColorRange(float range)
@@ -91,9 +91,10 @@ public sealed class Indicator : Component
         if (isTriggerShown) World.DrawRing(painter, "spot", triggerPosition, triggerScale / 2, Color.White);
         if (isArrowShown)
         {
-            World.DrawArrow(painter, "way", position, way, 0, new(arrowRange, ArrowWidth), height);
-            World.DrawArrow(painter, "heading", position, way, HeadingFrom, new(HeadingSize), height);
+            World.DrawArrow(painter, "way", position, direction, 0, new(arrowRange, ArrowWidth), height);
+            World.DrawArrow(painter, "heading", position, direction, HeadingFrom, new(HeadingSize), height);
         }
-        if (isUnlimitShown) World.DrawArrow(painter, "far_way", position, way, 0, new(FarLength, ArrowWidth), height);
+        if (isUnlimitShown) World.DrawArrow(painter, "far_way", position, direction, 0, new(FarLength, ArrowWidth),
+            height);
     }
 }

@@ -18,8 +18,8 @@ public sealed partial class InputManager : Component
     /// </summary>
     const float StrikePause = .3f;
 
-    static readonly SingletonComponent<InputManager> own = new();
-    public static InputManager? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<InputManager> instance = new();
+    public static InputManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     // ---- the current input
 

@@ -19,33 +19,33 @@ public sealed class LocalInputNew : Component
     {
         hangUpPrompt = Node.FindOrNull("hangUpPrompt");
         if (MatchSimulation.Session is { } session) session.PollInput = _ => Poll();
-        Hear(EventTypeName.SEND_MESSAGE, SendMessage);
-        Hear(EventTypeName.PURCHASE_EQUIPMENT, e =>
-            SendCommand(new ShopCommand { PurchaseEquipment = true, CommodityIndex = (int)Number(e),
+        Subscribe(EventTypeName.SEND_MESSAGE, SendMessage);
+        Subscribe(EventTypeName.PURCHASE_EQUIPMENT, e =>
+            SendCommand(new ShopCommand { PurchaseEquipment = true, CommodityIndex = (int)GetNumber(e),
                 EquipmentIndex = -1 }));
-        Hear(EventTypeName.SELL_EQUIPMENT, e =>
+        Subscribe(EventTypeName.SELL_EQUIPMENT, e =>
         {
             var sold = ((IntListData)e.eventParams!).values;
             SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = sold[0], CommodityIndex = sold[1] });
         });
-        Hear(EventTypeName.INVINCIBLE_TOGGLE, e => { isInvincible = Flag(e); Practice(new()); });
-        Hear(EventTypeName.COOLING, e => { isCooling = Flag(e); Practice(new()); });
-        Hear(EventTypeName.AI_DISABLE_TOGGLE, e => { isAiDisable = Flag(e); Practice(new()); });
-        Hear(EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true }));
-        Hear(EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true }));
-        Hear(EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true }));
-        Hear(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => { autoAttackMode = (int)Number(e); Settings(); });
-        Hear(EventTypeName.CHANGE_ATTACK_FIXED, e => { attackLockFixed = (int)Number(e); Settings(); });
-        Hear(EventTypeName.SURRENDER_INITIATE, e => { if (Flag(e))
+        Subscribe(EventTypeName.INVINCIBLE_TOGGLE, e => { isInvincible = Flag(e); Practice(new()); });
+        Subscribe(EventTypeName.COOLING, e => { isCooling = Flag(e); Practice(new()); });
+        Subscribe(EventTypeName.AI_DISABLE_TOGGLE, e => { isAiDisable = Flag(e); Practice(new()); });
+        Subscribe(EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true }));
+        Subscribe(EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true }));
+        Subscribe(EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true }));
+        Subscribe(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => { autoAttackMode = (int)GetNumber(e); Settings(); });
+        Subscribe(EventTypeName.CHANGE_ATTACK_FIXED, e => { attackLockFixed = (int)GetNumber(e); Settings(); });
+        Subscribe(EventTypeName.SURRENDER_INITIATE, e => { if (Flag(e))
             SendCommand(new SurrenderCommand { IsSurrender = true }); });
-        Hear(EventTypeName.SURRENDER_VOTE,
+        Subscribe(EventTypeName.SURRENDER_VOTE,
             e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) }));
 
-        void Hear(string name, UEventListener.EventListenerDelegate hear) => Node.Attach(new Listener(name, hear));
+        void Subscribe(string name, UEventListener.EventListenerDelegate hear) => Node.Attach(new Listener(name, hear));
     }
 
     static bool Flag(UEvent e) => ((BoolData)e.eventParams!).value;
-    static float Number(UEvent e) => ((FloatData)e.eventParams!).value;
+    static float GetNumber(UEvent e) => ((FloatData)e.eventParams!).value;
 
     /// <summary>Returns what the local player does in the next tick.</summary>
     UInt128 Poll()
@@ -72,7 +72,8 @@ public sealed class LocalInputNew : Component
         return last = packed;
     }
 
-    static byte Encode(Vector2 way) => Input.ConvertDirectionSet(new((Fp)(double)way.X, (Fp)(double)way.Y));
+    static byte Encode(Vector2 direction) =>
+        Input.ConvertDirectionSet(new((Fp)(double)direction.X, (Fp)(double)direction.Y));
 
     protected override void OnUpdate(float time)
     {

@@ -36,9 +36,10 @@ public sealed partial class InputManager
 
     void MoveScreen(TopDownCameraController camera)
     {
-        var way = ScreenStick.direction * dragFieldSensitivity;
+        var movement = ScreenStick.direction * dragFieldSensitivity;
         if (ScreenStick.isFingerDown)
-            camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, true);
+            camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -movement.X : movement.X, movement.Y,
+                true);
         else camera.StopMoveCamera(true);
     }
 }

@@ -93,8 +93,9 @@ public sealed partial class InputManager
             camera.StopMoveCamera(false);
             return;
         }
-        var way = stick.direction * dragFieldSensitivity;
-        camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, false);
+        var movement = stick.direction * dragFieldSensitivity;
+        camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -movement.X : movement.X, movement.Y,
+            false);
     }
 
     /// <summary>

@@ -72,10 +72,10 @@ public sealed class AbilityInfo : Component
 
     void ShowSkill()
     {
-        var me = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(me)
-            || HeroLooks.InfoOf(me) is not { } hero) return;
-        ref readonly var unit = ref frame.Get<CharacterData>(me);
+        var localHero = GameManager.GetLocalPlayer();
+        if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(localHero)
+            || HeroLooks.InfoOf(localHero) is not { } hero) return;
+        ref readonly var unit = ref frame.Get<CharacterData>(localHero);
         var skill = hero.Skills[abilityIndex];
         int level = SkillTexts.LevelOf(unit, abilityIndex);
         if (level > 0 && skill.InvisibleOnTouch) return;

@@ -10,8 +10,8 @@ public sealed unsafe class AttributeItem : HeroRow
 
     public AttributeItem(Node widgets) : base(widgets)
     {
-        (health, physics, magic) = (Number("health"), Number("physics"), Number("magic"));
-        (physicalResistance, magicResistance) = (Number("physicalResistance"), Number("magicResistance"));
+        (health, physics, magic) = (FindNumber("health"), FindNumber("physics"), FindNumber("magic"));
+        (physicalResistance, magicResistance) = (FindNumber("physicalResistance"), FindNumber("magicResistance"));
     }
 
     public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero)

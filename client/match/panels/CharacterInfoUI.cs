@@ -30,9 +30,9 @@ public sealed class CharacterInfoUI()
         (entity, hero) = (chosen, HeroLooks.InfoOf(chosen));
         if (hero == null) return;
         HeroName.Text = MenuManager.Localization(hero.HeroName);
-        var look = App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(chosen));
-        if (figure == null) figure = PuppetNode.Replace(heroImg, look);
-        else figure.Player.Puppet = look;
+        var puppet = App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(chosen));
+        if (figure == null) figure = PuppetNode.Replace(heroImg, puppet);
+        else figure.ClipPlayer.Puppet = puppet;
         skills.Count = hero.Skills.Length;
         Update();
         numbers.Refresh();

@@ -23,16 +23,16 @@ public sealed class ConnectionLostPrompt : Component
             left = FirstWait;
             if (question != null) question.Node.Visible = false;
         }
-        else if (question is not { IsShown: true } && (left -= time) < 0) Ask();
+        else if (question is not { IsShown: true } && (left -= time) < 0) Show();
     }
 
     /// <summary>Asks when Esc has closed nothing else.</summary>
     protected override void OnLateUpdate(float time)
     {
-        if (Cloud.Connectivity.IsMatchStalled && App.Keys.IsPressed(Key.Escape)) Ask();
+        if (Cloud.Connectivity.IsMatchStalled && App.Keys.IsPressed(Key.Escape)) Show();
     }
 
-    public void Ask()
+    public void Show()
     {
         left = NextWait;
         if (question == null) (question = PopUpUI.AddTo<PopUpUI>(Scene)).Node.Ids = ["wayHome"];

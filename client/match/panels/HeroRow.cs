@@ -18,19 +18,20 @@ public abstract unsafe class HeroRow
     {
         Widgets = widgets;
         deathMask = widgets.Find("deathMask");
-        (deathCD, level) = (Number("deathCD"), Number("level"));
+        (deathCD, level) = (FindNumber("deathCD"), FindNumber("level"));
         estoppelToggle = new(widgets.Find<Widget>("estoppelToggle"), widgets.Find<Widget>("voice"), on: "mute",
             off: "speak");
-        estoppelToggle.Changed += Silence;
+        estoppelToggle.Changed += SetMuted;
     }
 
     public Node Widgets { get; }
 
-    internal static string ColourOf(bool isOwn, bool isMate) => isOwn ? "#FFD800" : isMate ? "#83E0F5" : "#FF7273";
+    internal static string ColourOf(bool isOwn, bool isTeamMate) =>
+        isOwn ? "#FFD800" : isTeamMate ? "#83E0F5" : "#FF7273";
 
-    private protected NumberLabel Number(string id) => new(Widgets.Find<Widget>(id));
+    private protected NumberLabel FindNumber(string id) => new(Widgets.Find<Widget>(id));
 
-    void Silence(bool isSilent)
+    void SetMuted(bool isSilent)
     {
         if (GameManager.Instance?.Estoppel is not { } silent) return;
         silent.Remove(entityRef);
@@ -53,13 +54,13 @@ public abstract unsafe class HeroRow
     void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFollowed)
     {
         (entityRef, isOwn) = (hero.Entity, isFollowed);
-        bool isMate = hero.CharacterData->TeamID == localTeamID;
-        (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isMate, !isMate);
+        bool isTeamMate = hero.CharacterData->TeamID == localTeamID;
+        (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isTeamMate, !isTeamMate);
         (Widgets.Find("ownerBg").Visible, Widgets.Find("estoppelToggle").Visible) = (isOwn, !isOwn);
         var icon = Widgets.Find<Widget>("heroIcon");
-        (icon.Look, icon.Flip) = ("avatar/" + HeroLooks.FolderOf(entityRef), !isMate);
+        (icon.Look, icon.Flip) = ("avatar/" + HeroLooks.FolderOf(entityRef), !isTeamMate);
         Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
         Widgets.Find<Widget>("playerName").Text =
-            $"<color={ColourOf(isOwn, isMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
+            $"<color={ColourOf(isOwn, isTeamMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
     }
 }

@@ -24,7 +24,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         {
             if (MatchComponents.HasLessons)
             {
-                Ask("跳过教学", "要跳过教学吗？想学的时候，去“创建房间”里再来", "跳过",
+                Confirm("跳过教学", "要跳过教学吗？想学的时候，去“创建房间”里再来", "跳过",
                     static () => LocalInputNew.SendCommand(new NoviceGuidanceCommand()), "继续战斗");
                 return;
             }
@@ -33,14 +33,14 @@ public sealed class MatchSettings() : SettingView("matchsettings")
             int team = GameManager.GetLocalEntityTeamID();
             // The vote is on the screen already, behind these settings.
             if (frame.Global.Vote(team).IsSurrender) return;
-            if (frame.Global.Voters(team) == 1) Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
-            else Ask("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
+            if (frame.Global.Voters(team) == 1) Confirm("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
+            else Confirm("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
             PopUpUI.GetOrCreate(Scene).HighlightCancel();
         };
         disconnectBtn.Clicked += () =>
         {
             if (MatchSimulation.IsWatching) GameManager.StopWatching(App);
-            else Node.GetComponent<ConnectionLostPrompt>()?.Ask();
+            else Node.GetComponent<ConnectionLostPrompt>()?.Show();
         };
         layoutBtn.Visible = !MatchSimulation.IsWatching;
     }

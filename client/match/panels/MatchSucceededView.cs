@@ -27,10 +27,10 @@ public sealed class MatchSucceededView()
     public static void OpenFor(GameScene scene)
     {
         if (MenuManager.Instance is { IsReturning: true })
-            scene.App.Scheduler.After(scene.Root, MatchEntry.CatchUpTime, Ask);
-        else Ask();
+            scene.App.Scheduler.After(scene.Root, MatchEntry.CatchUpTime, OpenIfNeeded);
+        else OpenIfNeeded();
 
-        void Ask()
+        void OpenIfNeeded()
         {
             if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame
                 && !MatchSimulation.IsWatching)

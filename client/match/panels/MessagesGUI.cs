@@ -45,7 +45,7 @@ public sealed unsafe class MessagesGUI : Component
 
     readonly Queue<KillMessageData> messages = [];
     KillMessageData shown;
-    string said = "";
+    string lastLine = "";
     Node KillMessage = null!;
     Widget KillingContainer = null!, MessageText = null!, LeftPortrait = null!, RightPortrait = null!;
     float multiKillingCountdown = -1;
@@ -82,7 +82,7 @@ public sealed unsafe class MessagesGUI : Component
         if (KillMessage.Visible) Paint();
         else if (messages.TryDequeue(out shown))
         {
-            said = "";
+            lastLine = "";
             PlayAnnouncement(shown);
             Show(shown);
         }
@@ -104,7 +104,7 @@ public sealed unsafe class MessagesGUI : Component
     void Show(in KillMessageData message)
     {
         Paint();
-        string? words = Words(said);
+        string? words = Words(lastLine);
         MessageText.Text = MenuManager.Localization(words ?? message.Message);
         float size = words != null ? 1 : .7f;
         KillMessage.Visible = true;
@@ -114,9 +114,9 @@ public sealed unsafe class MessagesGUI : Component
             then: () => KillMessage.Visible = false);
     }
 
-    void Say(string line)
+    void Announce(string line)
     {
-        said = line;
+        lastLine = line;
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, line), this);
     }
 
@@ -126,37 +126,37 @@ public sealed unsafe class MessagesGUI : Component
         if (GameManager.IsLocalPlayer(message.Owner, true))
         {
             if (!frame.Has<CharacterData>(message.Target)) return;
-            if (frame.Get<CharacterData>(message.Target).Type == UnitType.Hero) SayOwnKill(frame, message.Owner);
+            if (frame.Get<CharacterData>(message.Target).Type == UnitType.Hero) AnnounceOwnKill(frame, message.Owner);
             else SayOther(frame, message.Target);
         }
         else if (GameManager.IsLocalPlayer(message.Target, true))
         {
             if (frame.Has<Score>(message.Target) && lastContinuousKills > Shutdown)
             {
-                Say(EventAnnounceParam.SHUTDOWN);
+                Announce(EventAnnounceParam.SHUTDOWN);
                 lastContinuousKills = 0;
             }
-            Say(EventAnnounceParam.YOU_BEEN_SLAIN);
+            Announce(EventAnnounceParam.YOU_BEEN_SLAIN);
         }
         else if (frame.Has<CharacterData>(message.Target)) SayOther(frame, message.Target);
     }
 
-    void SayOwnKill(Frame frame, EntityRef me)
+    void AnnounceOwnKill(Frame frame, EntityRef localHero)
     {
         multiKillingCountdown = MultiKillTime;
         multiKillingCount++;
         ref var scores = ref frame.Global.TeamScores;
         if (scores[0].HeroKills + scores[1].HeroKills == 1)
         {
-            Say(EventAnnounceParam.FIRST_BLOOD);
+            Announce(EventAnnounceParam.FIRST_BLOOD);
             return;
         }
-        if (multiKillingCount == 2) Say(EventAnnounceParam.DOUBLE_KILL);
-        else if (multiKillingCount == 3) Say(EventAnnounceParam.TRIPLE_KILL);
-        if (!frame.Has<Score>(me)) return;
-        lastContinuousKills = frame.Get<Score>(me).HeroContinuousKills;
-        if (lastContinuousKills > 2) Say(streaks[Math.Min(lastContinuousKills - 3, streaks.Length - 1)]);
-        else if (multiKillingCount <= 1) Say(EventAnnounceParam.YOU_SLAIN_ENEMY);
+        if (multiKillingCount == 2) Announce(EventAnnounceParam.DOUBLE_KILL);
+        else if (multiKillingCount == 3) Announce(EventAnnounceParam.TRIPLE_KILL);
+        if (!frame.Has<Score>(localHero)) return;
+        lastContinuousKills = frame.Get<Score>(localHero).HeroContinuousKills;
+        if (lastContinuousKills > 2) Announce(streaks[Math.Min(lastContinuousKills - 3, streaks.Length - 1)]);
+        else if (multiKillingCount <= 1) Announce(EventAnnounceParam.YOU_SLAIN_ENEMY);
     }
 
     void SayOther(Frame frame, EntityRef victim)
@@ -164,8 +164,8 @@ public sealed unsafe class MessagesGUI : Component
         ref readonly var unit = ref frame.Get<CharacterData>(victim);
         bool isOwn = unit.TeamID == GameManager.GetLocalEntityTeamID();
         if (unit.Type == UnitType.Hero)
-            Say(isOwn ? EventAnnounceParam.AN_ALLY_SLAIN : EventAnnounceParam.AN_ENEMY_SLAIN);
+            Announce(isOwn ? EventAnnounceParam.AN_ALLY_SLAIN : EventAnnounceParam.AN_ENEMY_SLAIN);
         else if (unit.Type == UnitType.Tower)
-            Say(isOwn ? EventAnnounceParam.TOWER_DESTROYED : EventAnnounceParam.DESTROY_TOWER);
+            Announce(isOwn ? EventAnnounceParam.TOWER_DESTROYED : EventAnnounceParam.DESTROY_TOWER);
     }
 }

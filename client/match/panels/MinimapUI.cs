@@ -58,8 +58,10 @@ public sealed class MinimapUI : Component
     {
         if (ForOfWar.Instance is not { } fog || MatchSimulation.Verified is not { } frame) return;
         if (Cells?.Mask is { } mask) ShowCells(fog, mask);
-        var (own, foe) = (UISettings.Default.HeroFriendTeamHealthColor, UISettings.Default.HeroEnemyTeamHealthColor);
-        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored ? (own, foe) : (foe, own);
+        var ownColour = UISettings.Default.HeroFriendTeamHealthColor;
+        var opponentColour = UISettings.Default.HeroEnemyTeamHealthColor;
+        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored
+            ? (ownColour, opponentColour) : (opponentColour, ownColour);
         UpdateDot(frame, fog);
         UpdateActiveState(frame);
     }
@@ -82,7 +84,7 @@ public sealed class MinimapUI : Component
         int heroes = 0;
         foreach (var hero in frame.With<Transform2D, PlayerData, CharacterData>())
         {
-            if (heroes == heroDots.Count) heroDots.Add(Put(screen, this.dot));
+            if (heroes == heroDots.Count) heroDots.Add(AddMark(screen, this.dot));
             var dot = heroDots[heroes++];
             ref readonly var unit = ref frame.Get<CharacterData>(hero);
             var at = frame.Get<Transform2D>(hero).Position;
@@ -103,7 +105,7 @@ public sealed class MinimapUI : Component
         if (Cells != null) Cells.Visible = isPlaying;
     }
 
-    Widget Put(string screen, string part)
+    Widget AddMark(string screen, string part)
     {
         var mark = Node.Add((Widget)App.Screens.Part(screen, part));
         mark.Anchor = mark.Pivot = new(.5f);
@@ -119,7 +121,7 @@ public sealed class MinimapUI : Component
 
     public void ShowPin(string look, FpVec2 at)
     {
-        var pin = Put("hud", look);
+        var pin = AddMark("hud", look);
         (pin.Pivot, pin.Position) = (new(.5f, 1), ToMap(at));
         pin.Find("warning").Attach(new WarningPin());
         App.Scheduler.After(pin, PinTime, pin.Destroy);

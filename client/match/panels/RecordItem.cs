@@ -17,8 +17,8 @@ public sealed unsafe class RecordItem : HeroRow
     public RecordItem(Node widgets) : base(widgets)
     {
         counts = [.. Shape.Of<Score>().Members.Where(count => widgets.FindOrNull(count.Name) != null)
-            .Select(count => (count, Number(count.Name)))];
-        coin = Number("coin");
+            .Select(count => (count, FindNumber(count.Name)))];
+        coin = FindNumber("coin");
         equipmentIcon = widgets.FindAll<Widget>("equipmentIcon");
     }
 

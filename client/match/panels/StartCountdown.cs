@@ -29,14 +29,14 @@ public sealed class StartCountdown(World world) : Component
         if (cat != null && !GameManager.GetLocalPlayer().IsNone) RemoveHeroPreview();
         panel.Visible = global.Status == GamePlayStatus.Prepare && !CharacterSelectionManager.IsIn(frame);
         if (global.Status >= GamePlayStatus.Game) return;
-        LookAtStart(frame);
-        cat?.Player!.Update(time);
+        MoveCameraToStart(frame);
+        cat?.ClipPlayer!.Update(time);
         int left = LobbySystem.PrepareTime - (int)global.GameTime;
         if (!panel.Visible || left == shown || left <= 0) return;
         seconds.Text = Numbers.Format(shown = left);
         App.Tweens.Run(seconds, .35f, t => seconds.Scale = 1.6f - .6f * t, Ease.OutBack);
         GUISoundManager.Instance?.PlayCountDownSound();
-        if (left == 1) cat?.Player!.Play("cheers", loops: true);
+        if (left == 1) cat?.ClipPlayer!.Play("cheers", loops: true);
     }
 
     /// <summary>
@@ -47,10 +47,11 @@ public sealed class StartCountdown(World world) : Component
         if (HeroLooks.FindDrawing(player.HeroPrototype.Id) is not { } look) return;
         int seat = 0;
         for (int other = 0; other < slot; other++)
-            if (frame.GetPlayerData(other) is { } mate && mate.TeamID == player.TeamID) seat++;
+            if (frame.GetPlayerData(other) is { } teamMate && teamMate.TeamID == player.TeamID) seat++;
         var place = frame.LanePaths.GetHeroSpawnPoint(player.TeamID, seat);
         var view = cat = world.Add(new EntityView(EntityRef.None, null)
-            { Player = new(App.PuppetFiles.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()),
+            { ClipPlayer = new(App.PuppetFiles.Get("puppets/" + look)),
+                Ground = new(place.X.ToFloat(), place.Y.ToFloat()),
                 FaceRight = player.TeamID == 0 });
         App.Tweens.Run(view, EntityView.ArrivalTime, t => view.Arrived = t, Ease.OutBack);
     }
@@ -62,7 +63,7 @@ public sealed class StartCountdown(World world) : Component
         cat = null;
     }
 
-    void LookAtStart(Frame frame)
+    void MoveCameraToStart(Frame frame)
     {
         if (MatchSimulation.Session!.LocalSlots is not [var own, ..]
             || frame.GetPlayerData(own) is not { TeamID: var team } player) return;

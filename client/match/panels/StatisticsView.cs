@@ -59,8 +59,8 @@ public sealed unsafe class StatisticsView()
         {
             bool isOwn = frame.Get<CharacterData>(hero).TeamID == localTeamID;
             var place = isOwn ? new Vector2(0, own++) : new Vector2(1, other++);
-            recordItems.Add(new(Put("line", recordContent, place * records.Step)));
-            attributeItems.Add(new(Put("strength", attributeContent, place * attributes.Step)));
+            recordItems.Add(new(AddRow("line", recordContent, place * records.Step)));
+            attributeItems.Add(new(AddRow("strength", attributeContent, place * attributes.Step)));
         }
         firstOwn = Math.Max(0, Side - own);
         for (int i = 0; i < miniHeroItems.Length; i++) miniHeroItems[i].IsUsed = i >= firstOwn && i < Side + other;
@@ -82,7 +82,7 @@ public sealed unsafe class StatisticsView()
         return page;
     }
 
-    Node Put(string part, Node page, Vector2 place)
+    Node AddRow(string part, Node page, Vector2 place)
     {
         var row = page.Add(App.Screens.Part("scoreboard", part));
         row.Anchor = Vector2.Zero;

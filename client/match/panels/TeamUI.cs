@@ -12,7 +12,7 @@ public enum WifiState { Green, Yellow, Red }
 /// </summary>
 public sealed unsafe class TeamUI : Component
 {
-    const int MostPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
+    const int MaxPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
 
     static readonly (string Icon, Color Colour)[] signals =
         [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
@@ -29,11 +29,12 @@ public sealed unsafe class TeamUI : Component
 
     protected override void OnCreate()
     {
-        NumberLabel Number(string id, string unit = "") => new(Node.Find<Widget>(id), unit);
-        (ScoreUITeamA, ScoreUITeamB) = (Number("ScoreUITeamA"), Number("ScoreUITeamB"));
-        (PlayerKillScore, PlayerDeathScore, PlayerAssistScore) = (Number("PlayerKillScore"), Number("PlayerDeathScore"),
-            Number("PlayerAssistScore"));
-        PingText = Number("PingText", "ms");
+        NumberLabel FindNumber(string id, string unit = "") => new(Node.Find<Widget>(id), unit);
+        (ScoreUITeamA, ScoreUITeamB) = (FindNumber("ScoreUITeamA"), FindNumber("ScoreUITeamB"));
+        (PlayerKillScore, PlayerDeathScore, PlayerAssistScore) = (FindNumber("PlayerKillScore"),
+            FindNumber("PlayerDeathScore"),
+            FindNumber("PlayerAssistScore"));
+        PingText = FindNumber("PingText", "ms");
         TimeUI = Node.Find<Widget>("TimeUI");
         FpsText = Node.Find<Widget>("FpsText");
         WifiIcon = Node.Find<Widget>("WifiIcon");
@@ -85,7 +86,7 @@ public sealed unsafe class TeamUI : Component
         int fps = (int)Math.Clamp(MathF.Round(framesAccumulated / framesDrawnInTheInterval), 0, 60);
         framesAccumulated = framesDrawnInTheInterval = 0;
         if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Format(currentFPS = fps);
-        ShowPing(Math.Min(MatchSimulation.Session!.Ping, MostPing));
+        ShowPing(Math.Min(MatchSimulation.Session!.Ping, MaxPing));
     }
 
     void ShowPing(int ping)

@@ -32,17 +32,17 @@ public sealed class CoinAndExpView
         var gains = end.Rewards;
         // Players who were away still get keys.
         bool wasAway = gains.HasLeft
-            || gains is { Coin: 0, Xp: null } && end.Scores is { LocalHero: { } own } scores
-                && RewardCalculator.ForfeitsReward(scores.Seconds, own.Did.HangUpTime);
+            || gains is { Coin: 0, Xp: null } && end.Scores is { LocalHero: { } localHero } scores
+                && RewardCalculator.ForfeitsReward(scores.Seconds, localHero.Did.HangUpTime);
         bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
-        Line("coin", "coinTxt", gains is { Coin: 0, Xp: null } || wasShort ? null : gains.Coin);
-        Say("away", wasAway);
-        Say("lost", end.CountsForNobody);
-        Say("short", wasShort);
-        Line("XpValue", "xpValueTxt", wasShort ? null : gains.Xp);
-        Line("keyObj", "keyCountTxt", gains.Keys);
-        Line("cash", "cashTxt", wasShort ? null : gains.Cash);
-        Line("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);
+        ShowAmount("coin", "coinTxt", gains is { Coin: 0, Xp: null } || wasShort ? null : gains.Coin);
+        ShowNote("away", wasAway);
+        ShowNote("lost", end.CountsForNobody);
+        ShowNote("short", wasShort);
+        ShowAmount("XpValue", "xpValueTxt", wasShort ? null : gains.Xp);
+        ShowAmount("keyObj", "keyCountTxt", gains.Keys);
+        ShowAmount("cash", "cashTxt", wasShort ? null : gains.Cash);
+        ShowAmount("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);
         float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1), at = -width / 2;
         panel.Size.X = width + 2 * Edge;
         foreach (var line in lines)
@@ -54,12 +54,12 @@ public sealed class CoinAndExpView
         }
     }
 
-    void Say(string id, bool isSo)
+    void ShowNote(string id, bool isSo)
     {
         if (panel.Find(id).Visible = isSo) lines.Add(panel.Find(id));
     }
 
-    void Line(string id, string label, int? amount, bool plainZero = false)
+    void ShowAmount(string id, string label, int? amount, bool plainZero = false)
     {
         var line = panel.Find(id);
         line.Visible = amount != null;

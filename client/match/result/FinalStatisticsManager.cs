@@ -59,7 +59,7 @@ public sealed class FinalStatisticsManager : Component
                 PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(hero)));
             if (score.HeroKills > 0) star = (team == 0 ? StarsA : StarsB)[place];
 
-            Widget Cell(string what) => Teams.Find<Widget>($"{what}{side}{place}");
+            Widget Cell(string name) => Teams.Find<Widget>($"{name}{side}{place}");
         }
         foreach (var other in StarsA.Concat(StarsB)) other.Visible = other == star;
     }

@@ -35,8 +35,8 @@ public sealed partial class FinishView
         isForeign = userId != UserManager.Instance.ObjectId;
         // Old rows only have the data of the first page.
         dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];
-        Turn(isData: false);
-        Turn(FinishAction.None);
+        ShowPage(isData: false);
+        ShowPage(FinishAction.None);
         Show(isTeamB ? sheet with { KillsLeft = sheet.KillsRight, KillsRight = sheet.KillsLeft, Left = b, Right = a }
             : sheet);
         return true;
@@ -44,8 +44,8 @@ public sealed partial class FinishView
         string Kills(int team) =>
             int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count)
                 ? Numbers.Format(count) : "0";
-        ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner) =>
-            new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
+        ResultLine LineOf(PlayerInfo player, bool isTeamMate, bool isWinner) =>
+            new(player, player.userId != "" && player.userId == userId, isTeamMate, isWinner)
         {
             IsStranger = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId
                 && !IsFriend(player.userId)

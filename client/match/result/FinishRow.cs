@@ -44,8 +44,8 @@ public abstract class FinishRow
         var player = line.Player;
         string look = LookOf(line);
         face.Look = look == "" ? "" : "bust/" + look;
-        name.Text = NameOf(player.userName, line.IsOwn, line.IsTeammate);
-        side.Look = SideOf(line.IsTeammate);
+        name.Text = NameOf(player.userName, line.IsOwn, line.IsTeamMate);
+        side.Look = SideOf(line.IsTeamMate);
         (level.Text, scoreTxt.Text, ownerBg.Visible) = (Numbers.Format(player.level), line.Score, line.IsOwn);
         if (line.Cash is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Format(cash) : Numbers.Format(cash);
         Show(action);
@@ -55,9 +55,9 @@ public abstract class FinishRow
     internal static string LookOf(ResultLine line) =>
         line.Look != "" ? line.Look : GameData.HeroOf(line.Player.heroGuid)?.Folder ?? "";
 
-    internal static string NameOf(string name, bool isOwn, bool isMate) =>
-        $"<color={HeroRow.ColourOf(isOwn, isMate)}>{PlayerText.ToSingleLine(name)}</color>";
-    internal static string SideOf(bool isMate) => isMate ? Blue : Red;
+    internal static string NameOf(string name, bool isOwn, bool isTeamMate) =>
+        $"<color={HeroRow.ColourOf(isOwn, isTeamMate)}>{PlayerText.ToSingleLine(name)}</color>";
+    internal static string SideOf(bool isTeamMate) => isTeamMate ? Blue : Red;
 
     /// <summary>
     /// Shows the buttons for an action in place of the medal, the score and the tickets. None brings those back.
@@ -78,10 +78,10 @@ public abstract class FinishRow
 /// <summary>A row with kills, deaths, assists and equipment.</summary>
 public sealed class FinishItem : FinishRow
 {
-    const int Places = 6, Longest = 12;
+    const int Places = 6, MaxScoreLength = 12;
 
     static readonly IReadOnlySet<string> known =
-        GameData.ShopEquipment.Select(static ware => Numbers.Format(ware.Index)).ToHashSet();
+        GameData.ShopEquipment.Select(static commodity => Numbers.Format(commodity.Index)).ToHashSet();
 
     readonly Widget kda;
     readonly ScrollList equipImgs;
@@ -99,7 +99,8 @@ public sealed class FinishItem : FinishRow
     {
         base.SetInfo(line);
         if (line == null) return;
-        (kda.Text, carried) = (PlayerText.ToSingleLine(line.Player.kda, Longest), line.Player.equipmentId.Split('/'));
+        kda.Text = PlayerText.ToSingleLine(line.Player.kda, MaxScoreLength);
+        carried = line.Player.equipmentId.Split('/');
         equipImgs.Refresh();
     }
 }

@@ -42,7 +42,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     public void Show(ResultSheet sheet)
     {
         ShowHead(sheet);
-        Turn(isData: false);
+        ShowPage(isData: false);
         for (int i = 0; i < rows.Length; i++)
         {
             var team = i / Side % 2 == 0 ? sheet.Left : sheet.Right;
@@ -58,8 +58,8 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     {
         star.Visible = line != null && FinishRow.LookOf(line) != "";
         if (!star.Visible) return;
-        best.Player.Puppet = App.PuppetFiles.Get("puppets/" + FinishRow.LookOf(line!));
-        best.Player.Play("cheers", loops: true);
+        best.ClipPlayer.Puppet = App.PuppetFiles.Get("puppets/" + FinishRow.LookOf(line!));
+        best.ClipPlayer.Play("cheers", loops: true);
         starName.Text = PlayerText.ToSingleLine(line!.Player.userName);
         if (IsOpen) return;
         App.Tweens.Enter(star, Entrance, wait: Entrance);
@@ -79,11 +79,11 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     // ---- pages, and the right end of the rows
 
-    public void ShowOverview() => Turn(isData: false);
+    public void ShowOverview() => ShowPage(isData: false);
 
-    public void ShowDataview() => Turn(isData: true);
+    public void ShowDataview() => ShowPage(isData: true);
 
-    void Turn(bool isData)
+    void ShowPage(bool isData)
     {
         (finishContent.Visible, finishDataContent.Visible) = (!isData, isData);
         App.Screens.ApplyLook(overviewBtn, isData ? "btn_blue" : "btn_gold_selected");
@@ -91,9 +91,9 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     }
 
     /// <summary>Shows buttons in all rows. A second tap brings back the scores.</summary>
-    void Switch(FinishAction wanted) => Turn(action == wanted ? FinishAction.None : wanted);
+    void Switch(FinishAction wanted) => ShowPage(action == wanted ? FinishAction.None : wanted);
 
-    void Turn(FinishAction wanted)
+    void ShowPage(FinishAction wanted)
     {
         action = wanted;
         foreach (var row in rows) row.Show(action);
@@ -118,7 +118,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         else TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => ShowToast(sent));
         Change(line, line with { IsStranger = false });
         ShowFriendSwitch();
-        if (!addFriendSwitch.Visible) Turn(FinishAction.None);
+        if (!addFriendSwitch.Visible) ShowPage(FinishAction.None);
     }
 
     /// <summary>Changes the player's row on both pages.</summary>

@@ -46,7 +46,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
             Rewards = Store.PredictRewards(Result);
             ServerRewards = Correct(Store.EndMatch(match));
         }
-        if (Rules.HasTeamRoom) _ = Cloud.RunAndLogErrors(FindWay);
+        if (Rules.HasTeamRoom) _ = Cloud.RunAndLogErrors(LoadReturnPlan);
     }
 
     async Task<MatchOutcome?> Correct(Task<ActionResult<MatchOutcome>?> told)
@@ -76,7 +76,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     /// <summary>
     /// Finds the player's team in the lobby or, if the lobby doesn't know it, in the record of the search.
     /// </summary>
-    async Task FindWay()
+    async Task LoadReturnPlan()
     {
         ReturnPlan = MenuManager.Instance?.GetReturnPlan([], searchesAgain: false);
         if (ReturnPlan != null || await Store.GetMatchingForm() is not { } search) return;

@@ -87,7 +87,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
         else if (!IsRoofUp) Collapse();
     }
 
-    bool IsRoofUp => palace.Player is { Sequence: "death_loop" } or { Sequence: "death_explosion", Frame: < Crash };
+    bool IsRoofUp => palace.ClipPlayer is { Sequence: "death_loop" } or { Sequence: "death_explosion", Frame: < Crash };
 
     void Tremble(float step)
     {

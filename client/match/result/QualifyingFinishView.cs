@@ -23,7 +23,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     RankChange change = null!;
     float badgeHeight;
 
-    static string Say(string term) => MenuManager.Localization(term);
+    static string Localize(string term) => MenuManager.Localization(term);
 
     protected override void OnCreate()
     {
@@ -31,7 +31,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         badgeHeight = picture.Badge.Position.Y;
         skipBtn.Clicked += OnSkinAnim;
         continueBtn.Clicked += next;
-        foreach (var way in (Widget[])[skipBtn, continueBtn]) way.Attach(new KeyShortcut());
+        foreach (var button in (Widget[])[skipBtn, continueBtn]) button.Attach(new KeyShortcut());
         skipBtn.Visible = continueBtn.Visible = stage.Visible = false;
     }
 
@@ -48,8 +48,8 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         var (before, tier) = (change.Before, Qualifying.TierOf(change.Before.Level)!);
         (stage.Visible, skipBtn.Visible) = (true, true);
         maxIntegralTxt.Text = Numbers.Format(tier.maxIntegral);
-        protectIntegralTxt.Text = Numbers.Format(tier.protectIntegral) + Say("分=1次保星");
-        addIntegralTxt.Text = change.Earned is { } earned ? $"{Say("勇者积分")} +{earned}" : "";
+        protectIntegralTxt.Text = Numbers.Format(tier.protectIntegral) + Localize("分=1次保星");
+        addIntegralTxt.Text = change.Earned is { } earned ? $"{Localize("勇者积分")} +{earned}" : "";
         picture.EmptyRing();
         picture.ShowBadge(before.Level);
         picture.ShowPoints(before.Integral, tier.maxIntegral);
@@ -59,11 +59,11 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         {
             picture.ShowStars(before.Level, before.Stars, tier.maxStars);
             Enter(before.Level);
-            After(StarMoves, () => ShowNewStars(before.Level));
+            RunAfter(StarMoves, () => ShowNewStars(before.Level));
         }
     }
 
-    void After(float seconds, Action step) => App.Scheduler.After(stage, seconds, step);
+    void RunAfter(float seconds, Action step) => App.Scheduler.After(stage, seconds, step);
 
     void HideTexts()
     {
@@ -78,7 +78,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         picture.ShowBadge(level);
         App.Tweens.Run(picture.Badge, Entrance,
             t => (picture.Badge.Scale, picture.Badge.Alpha) = (.3f + .7f * t, Math.Min(1, t * 2)), Ease.OutBack);
-        After(Settled, Settle);
+        RunAfter(Settled, Settle);
     }
 
     void Settle()
@@ -91,12 +91,12 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
 
     static string Words(RankChange change) => (change.Kind, change.After.Stars - change.Before.Stars) switch
     {
-        (QualifyingAnimType.UpgradeTheAnim, _) => Say("段位") + " +1",
-        (QualifyingAnimType.DemoteAnim, _) => Say("段位") + " -1",
-        (_, > 1) => $"{Say("星星")} +2 {Say("积分奖励 星星 +1")}",
-        (_, 1) => Say("星星") + " +1",
-        (_, -1) => Say("星星") + " -1",
-        _ => change.Earned == null ? "" : Say("积分保护")
+        (QualifyingAnimType.UpgradeTheAnim, _) => Localize("段位") + " +1",
+        (QualifyingAnimType.DemoteAnim, _) => Localize("段位") + " -1",
+        (_, > 1) => $"{Localize("星星")} +2 {Localize("积分奖励 星星 +1")}",
+        (_, 1) => Localize("星星") + " +1",
+        (_, -1) => Localize("星星") + " -1",
+        _ => change.Earned == null ? "" : Localize("积分保护")
     };
 
     /// <summary>Drops the old badge, breaks it and puts the new one in its place.</summary>
@@ -109,12 +109,12 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         {
             App.Tweens.Run(badge, BadgeBreaks, t => (badge.Scale, badge.Alpha) =
                 (1 + .25f * MathF.Sin(t * 9) * t, 1 - Math.Max(0, t * 4 - 3)), Ease.Linear);
-            After(BadgeBreaks, () => Enter(change.After.Level));
-            After(NewStars, () =>
+            RunAfter(BadgeBreaks, () => Enter(change.After.Level));
+            RunAfter(NewStars, () =>
             {
                 int max = Qualifying.TierOf(change.After.Level)?.maxStars ?? 0;
                 picture.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : max, max);
-                After(.1f, () => ShowNewStars(change.After.Level));
+                RunAfter(.1f, () => ShowNewStars(change.After.Level));
             });
         });
     }

@@ -2,9 +2,9 @@ namespace Velmora.Client.Match;
 
 /// <summary>A player's row in the results of a match.</summary>
 /// <param name="IsOwn">whether this is the player whose results are shown</param>
-/// <param name="IsTeammate">whether the player is on the same team as that player</param>
+/// <param name="IsTeamMate">whether the player is on the same team as that player</param>
 /// <param name="IsWinner">whether the player's team has won</param>
-public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsTeammate, bool IsWinner)
+public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsTeamMate, bool IsWinner)
 {
     /// <summary>Drawing of the hero in its skin; "" for the usual one.</summary>
     public string Look { get; init; } = "";

@@ -77,7 +77,7 @@ public sealed class ResultUI(GameScene match) : Component
                 if (beside != null) beside.Position.X *= -1;
             if (light is Widget { Look: Glory } glory) glory.Look = GloryLeft;
         }
-        PutHeroes(title.Find("heroes"));
+        ShowHeroes(title.Find("heroes"));
         title.FindOrNull("rays")?.Attach(new Turning());
         var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
         var button = title.Find<Widget>("backButton");
@@ -125,15 +125,16 @@ public sealed class ResultUI(GameScene match) : Component
     /// <summary>
     /// Shows the viewer's team, with the local hero in the middle. The table contains the clip for each place.
     /// </summary>
-    void PutHeroes(Node places)
+    void ShowHeroes(Node places)
     {
-        var own = GameManager.GetLocalPlayer();
-        var team = GameManager.Heroes.Where(hero => hero != own && !GameManager.EnemyHeroes.Contains(hero)).Prepend(own)
+        var localHero = GameManager.GetLocalPlayer();
+        var team = GameManager.Heroes.Where(hero => hero != localHero && !GameManager.EnemyHeroes.Contains(hero))
+            .Prepend(localHero)
             .ToArray();
         for (int i = 0; places.FindOrNull("hero" + i) is Widget still; i++)
             if (i >= team.Length) still.Destroy();
             else PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(team[i])))
-                .Player.Play(still.Look.Split(':')[1], loops: true);
+                .ClipPlayer.Play(still.Look.Split(':')[1], loops: true);
         ShowFaces(places);
         // The stage appears first, then the local hero, then its team mates.
         var comers = places.Children.OrderBy(static child => child.Name).ToArray();
@@ -158,7 +159,7 @@ public sealed class ResultUI(GameScene match) : Component
 
     static Box Cover(PuppetNode cat, string parts = "")
     {
-        var box = cat.Player.Puppet.GetBounds(cat.Player.Sequence, parts: parts);
+        var box = cat.ClipPlayer.Puppet.GetBounds(cat.ClipPlayer.Sequence, parts: parts);
         var scale = cat.Size.Y / PuppetNode.Tall;
         var feet = cat.Position + cat.Size * (new Vector2(.5f, 1) - cat.Pivot);
         return new(feet + box.Position * scale, box.Size * scale);

@@ -42,24 +42,24 @@ sealed class CharacterSelectionPlayer
 
     /// <param name="ladder">the player's number on the ladder, where nobody has a name; otherwise 0</param>
     /// <param name="inTurns">whether players choose in turns</param>
-    public void SetPlayerInfo(RuntimePlayer who, bool isOwner, int ladder, bool inTurns)
+    public void SetPlayerInfo(RuntimePlayer record, bool isOwner, int ladder, bool inTurns)
     {
-        if (ReferenceEquals(who, player)) return;
-        if (player?.UserId != who.UserId || player?.Nickname != who.Nickname)
-            SetName(who.Nickname ?? "", ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladder)
-                : RichText.Escape(who.Nickname ?? ""), isOwner);
-        player = who;
-        SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
-        UpdateBanPick(isOwner, inTurns && who.IsBanPick, (int)who.BanPickTime);
+        if (ReferenceEquals(record, player)) return;
+        if (player?.UserId != record.UserId || player?.Nickname != record.Nickname)
+            SetName(record.Nickname ?? "", ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladder)
+                : RichText.Escape(record.Nickname ?? ""), isOwner);
+        player = record;
+        SetHero(record.HeroIndex, record.HeroPrototype, record.Lock);
+        UpdateBanPick(isOwner, inTurns && record.IsBanPick, (int)record.BanPickTime);
     }
 
-    public void SetBotInfo(in RuntimePlayerData who)
+    public void SetBotInfo(in RuntimePlayerData botData)
     {
-        if (player == null && seat.Visible && bot.Hero == who.HeroIndex && bot.IsLocked == who.Lock
-            && bot.Name.Equals(who.Nickname)) return;
-        (player, bot) = (null, (who.HeroIndex, who.Lock, who.Nickname));
-        SetName("", RichText.Escape(who.Nickname.ToString()), isOwner: false);
-        SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
+        if (player == null && seat.Visible && bot.Hero == botData.HeroIndex && bot.IsLocked == botData.Lock
+            && bot.Name.Equals(botData.Nickname)) return;
+        (player, bot) = (null, (botData.HeroIndex, botData.Lock, botData.Nickname));
+        SetName("", RichText.Escape(botData.Nickname.ToString()), isOwner: false);
+        SetHero(botData.HeroIndex, botData.HeroPrototype, botData.Lock);
         UpdateBanPick(false, false, 0);
     }
 
@@ -73,13 +73,13 @@ sealed class CharacterSelectionPlayer
     void SetHero(int hero, AssetRef<EntityPrototype> prototype, bool isLocked)
     {
         HeroIndex = hero;
-        bool has = hero >= 0 && hero < GameData.Heroes.Length;
-        Lock.Visible = has && isLocked;
-        if (has == HeroPortrait.Visible && prototype.Equals(look)) return;
+        bool hasHero = hero >= 0 && hero < GameData.Heroes.Length;
+        Lock.Visible = hasHero && isLocked;
+        if (hasHero == HeroPortrait.Visible && prototype.Equals(look)) return;
         look = prototype;
-        HeroPortrait.Visible = has;
-        heroNameText.Text = has ? MenuManager.Localization(GameData.Heroes[hero].HeroName) : "";
-        if (!has) return;
+        HeroPortrait.Visible = hasHero;
+        heroNameText.Text = hasHero ? MenuManager.Localization(GameData.Heroes[hero].HeroName) : "";
+        if (!hasHero) return;
         HeroPortrait.Look = "bust/" + (HeroLooks.FindDrawing(prototype.Id) ?? GameData.Heroes[hero].Folder);
         seat.Scene!.App.Tweens.Run(HeroPortrait, .25f, t => HeroPortrait.Scale = .8f + .2f * t, Ease.OutBack);
     }

@@ -27,9 +27,10 @@ public sealed partial class CharacterSelectionManager
     void UpdateInheritPageInfo()
     {
         // Without heirlooms, all sets are empty.
-        inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;
+        inheritPageObj.Visible = CurrentUser.Heirlooms.inheritPageInfos.Count > 0
+            && CurrentUser.Heirlooms.infos.Count > 0;
         if (!inheritPageObj.Visible) return;
-        var page = Player.Gear.inheritPageInfos[records.GetHeirloomSet(HeroName)];
+        var page = CurrentUser.Heirlooms.inheritPageInfos[records.GetHeirloomSet(HeroName)];
         (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page),
             HeirloomSets.NameOf(page));
     }

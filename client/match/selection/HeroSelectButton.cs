@@ -11,7 +11,7 @@ sealed class HeroSelectButton
     /// </param>
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {
-        (Info, this.own) = (info, own);
+        (Info, this.getOwnRecord) = (info, own);
         limitedExemption = mode != MatchModeType.LadderMatching && HeroCollection.IsFree(info)
             || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
         isOwned = mode == MatchModeType.Practice || HeroCollection.Owns(info);
@@ -19,12 +19,13 @@ sealed class HeroSelectButton
 
     public HeroInfo Info { get; }
 
-    readonly Func<RuntimePlayer?> own;
+    readonly Func<RuntimePlayer?> getOwnRecord;
     readonly bool limitedExemption;
     bool isOwned, isNew;
 
     public bool isUnLock =>
-        isNew || (own()?.UnLockHero is { Length: > 0 } told ? told.Contains(Info.Index) : isOwned || limitedExemption);
+        isNew || (getOwnRecord()?.UnLockHero is { Length: > 0 } told ? told.Contains(Info.Index)
+            : isOwned || limitedExemption);
 
     public void OnUnLock() => isOwned = isNew = true;
 

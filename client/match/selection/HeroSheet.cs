@@ -9,7 +9,7 @@ sealed class HeroSheet
 {
     const int Level = 1, Passive = 3;
 
-    static readonly string[] what = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度", "每秒回血"];
+    static readonly string[] attributeNames = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度", "每秒回血"];
 
     [Id] readonly Widget model = null!, name = null!, skillText = null!;
     [Id] readonly ScrollList stats = null!, skills = null!;
@@ -24,7 +24,7 @@ sealed class HeroSheet
         IdAttribute.Bind(this, panel);
         stage = new(model);
         stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) =
-            (MenuManager.Localization(what[i]), Numbers.Format((int)Math.Round(ValueOf(i).ToDouble())));
+            (MenuManager.Localization(attributeNames[i]), Numbers.Format((int)Math.Round(ValueOf(i).ToDouble())));
         skills.Bind = (row, i) => row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero!, i);
         skills.OnTap(ShowSkillText);
         (nobody.Visible, somebody.Visible) = (true, false);
@@ -37,7 +37,7 @@ sealed class HeroSheet
         (nobody.Visible, somebody.Visible) = (false, true);
         name.Text = MenuManager.Localization(hero.HeroName);
         stage.Show(hero.Folder);
-        (stats.Count, skills.Count) = (what.Length, hero.Skills.Length);
+        (stats.Count, skills.Count) = (attributeNames.Length, hero.Skills.Length);
         stats.Refresh();
         skills.Refresh();
         ShowSkillText(0);

@@ -16,7 +16,7 @@ sealed class InheritPageSelection(Func<int> pageOf, Action<int> use, Action rena
 
     public override void Open()
     {
-        items.Show(UserManager.Instance.Gear.inheritPageInfos.Count);
+        items.Show(UserManager.Instance.Heirlooms.inheritPageInfos.Count);
         base.Open();
     }
 }

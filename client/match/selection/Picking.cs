@@ -53,7 +53,7 @@ public sealed partial class CharacterSelectionManager
         (LockInButton.Visible, lockIn) = (false, LockInButton.Text);
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
-        field.Submitted += _ => field.SendText(Say);
+        field.Submitted += _ => field.SendText(SendChat);
     }
 
     void Filter(int chosen)
@@ -70,13 +70,13 @@ public sealed partial class CharacterSelectionManager
     void OnClicked(HeroSelectButton hero)
     {
         if (!isLock) sheet.Show(hero.Info);
-        if (!hero.isUnLock) PurchaseDialog.Ask(Scene, Offer.OfHero(hero.Info), () =>
+        if (!hero.isUnLock) PurchaseDialog.Open(Scene, Offer.OfHero(hero.Info), () =>
         {
             hero.OnUnLock();
             HeroesContainer.Refresh();
         });
         else if (!isLock && !MayTake(hero.Info.Index)) ShowHeroIsTaken(hero.Info.Index);
-        if (isLock || records.Of(Slot) is { Lock: true }) return;
+        if (isLock || records.Find(Slot) is { Lock: true }) return;
         if (hero.isUnLock && MayTake(hero.Info.Index)) OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
         // It locks the chosen hero, not the one that the player looks at.
         else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;
@@ -100,7 +100,7 @@ public sealed partial class CharacterSelectionManager
     /// </summary>
     public void ChoseHero(int hero, bool isLock)
     {
-        if (hero < 0 || hero >= heroes.Length || records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held }
+        if (hero < 0 || hero >= heroes.Length || records.Find(Slot) is { Lock: true, HeroIndex: >= 0 and var held }
             && held != hero) return;
         isSelectionHero = true;
         Select(hero);
@@ -181,10 +181,10 @@ public sealed partial class CharacterSelectionManager
 
     // ---- chat with the team
 
-    bool Say(string text)
+    bool SendChat(string text)
     {
         if (!GameLobby.Instance.RequireConnection()) return false;
-        RoomMessages.Say(PlayerProperties.HeroSelectionChatText, text);
+        RoomMessages.Send(PlayerProperties.HeroSelectionChatText, text);
         return true;
     }
 

@@ -19,7 +19,7 @@ public sealed partial class CharacterSelectionManager
     /// <summary>Whether the teams choose in turns, and whether it is the player's turn.</summary>
     bool isBanPickMatch, isBanPick;
 
-    int LocalTeam => records.Of(Slot)?.TeamID ?? Lobby?.TeamID ?? 0;
+    int LocalTeam => records.Find(Slot)?.TeamID ?? Lobby?.TeamID ?? 0;
 
     void FindSeats()
     {
@@ -50,9 +50,9 @@ public sealed partial class CharacterSelectionManager
             if (frame.GetPlayerData(slot) is not { } player) continue;
             int number = player.TeamID == 0 ? ++first : ++second;
             bool isOwner = slot == Slot, isOurs = player.TeamID == team;
-            if (isOwner) Follow(frame, player = records.Of(slot)!);
+            if (isOwner) Follow(frame, player = records.Find(slot)!);
             if (!isOurs && !isBanPickMatch) continue;
-            if (!isOwner) Take(player.HeroIndex);
+            if (!isOwner) MarkTaken(player.HeroIndex);
             if (isOurs && ours < size)
             {
                 playersTeamA[ours].IsAway = !isOwner && (frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
@@ -60,10 +60,10 @@ public sealed partial class CharacterSelectionManager
             }
             else if (!isOurs && theirs < size)
             {
-                var foe = playersTeamB[theirs++];
-                bool wasLocked = foe.IsLocked;
-                foe.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
-                if (foe.IsLocked && !wasLocked) GUISoundManager.Instance?.PlayEnermyHeroLockedSound();
+                var opponent = playersTeamB[theirs++];
+                bool wasLocked = opponent.IsLocked;
+                opponent.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+                if (opponent.IsLocked && !wasLocked) GUISoundManager.Instance?.PlayEnermyHeroLockedSound();
             }
         }
         foreach (ref var bot in frame.Open(frame.Global.Bots(team)))
@@ -72,15 +72,15 @@ public sealed partial class CharacterSelectionManager
             playersTeamA[ours++].SetBotInfo(bot);
         }
         if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();
-        if (!session.IsSendingRecord && frame.GetPlayerData(Slot) is { } held && !IsDecided(frame, held)
-            && (isLock || CurrentHeroIndex != held.HeroIndex))
-            TakeBack(held.HeroIndex);
+        if (!session.IsSendingRecord && frame.GetPlayerData(Slot) is { } known && !IsDecided(frame, known)
+            && (isLock || CurrentHeroIndex != known.HeroIndex))
+            TakeBack(known.HeroIndex);
     }
 
     static bool IsDecided(Frame frame, RuntimePlayer player) =>
         player.HeroIndex >= 0 && (player.Lock || frame.Global.Status == GamePlayStatus.Prepare);
 
-    void Take(int hero)
+    void MarkTaken(int hero)
     {
         if (hero >= 0 && hero < isTaken.Length) isTaken[hero] = true;
     }
@@ -88,17 +88,17 @@ public sealed partial class CharacterSelectionManager
     /// <summary>
     /// Takes over what the match says of the player: their turn, and their hero, as soon as it has heard the choice.
     /// </summary>
-    void Follow(Frame frame, RuntimePlayer own)
+    void Follow(Frame frame, RuntimePlayer ownRecord)
     {
-        isBanPick = own.IsBanPick;
-        if (!IsDecided(frame, own) || heroOnStage == own.HeroIndex) return;
+        isBanPick = ownRecord.IsBanPick;
+        if (!IsDecided(frame, ownRecord) || heroOnStage == ownRecord.HeroIndex) return;
         ShowLock();
         // A hero that was drawn by the match has neither skin nor heirlooms. It gets the player's.
-        if (own.HeroIndex != CurrentHeroIndex)
+        if (ownRecord.HeroIndex != CurrentHeroIndex)
         {
-            Select(own.HeroIndex);
-            records.Choose(own.HeroIndex, isLock: true);
+            Select(ownRecord.HeroIndex);
+            records.Choose(ownRecord.HeroIndex, isLock: true);
         }
-        ShowHeroAndSkinsIcon(own.HeroIndex);
+        ShowHeroAndSkinsIcon(ownRecord.HeroIndex);
     }
 }

@@ -20,7 +20,7 @@ public sealed partial class CharacterSelectionManager
     /// <summary>A skin for this match only, as in practice; null for the hero's usual one.</summary>
     int? triedSkin;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static bool IsPractice => MatchSimulation.ModeType == MatchModeType.Practice;
 
     void FindLooks()
@@ -62,7 +62,7 @@ public sealed partial class CharacterSelectionManager
         GUISoundManager.Instance?.PlayHeroChoseClick();
         if (!IsOwned(skin) && !IsPractice)
         {
-            PurchaseDialog.Ask(Scene, Offer.OfSkin(Hero, skin), SkinParent.Refresh);
+            PurchaseDialog.Open(Scene, Offer.OfSkin(Hero, skin), SkinParent.Refresh);
             return;
         }
         if (IsOwned(skin)) HeroCollection.SelectSkin(Hero, skin);

@@ -51,7 +51,7 @@ public sealed partial class NoviceGuidanceGameView
         controls.LearnsOnlyFirstSkill = !Progress.LearningSkill;
         ReadKeys();
         if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + CastLessonTime)
-            GoOn(Farm, 0);
+            ContinueWith(Farm, 0);
         // Attacks should hit the minions that the lesson is about, not the creature that sleeps beside them.
         if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
@@ -66,11 +66,11 @@ public sealed partial class NoviceGuidanceGameView
             isUnderTower = IsUnderTower(frame, place);
             isFoeNear = step >= FellTower ? isTowerNear : IsFoeNear(frame, place, buildings: false);
             WatchMiddle(place);
-            ref readonly var me = ref frame.Get<CharacterData>(localEntity);
-            bool isStruck = me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < FightEndTicks;
+            ref readonly var localHero = ref frame.Get<CharacterData>(localEntity);
+            bool isStruck = localHero.InjuredFrame > 0 && frame.Tick - localHero.InjuredFrame < FightEndTicks;
             isInDanger = isFoeNear || isTowerNear || isStruck;
             if (herald.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + PauseAfterFight;
-            ref readonly var health = ref me.BaseStats.Health;
+            ref readonly var health = ref localHero.BaseStats.Health;
             lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
             arrow.Visible = !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible)
                 && (step >= FellTower || !isInMiddle);
@@ -135,8 +135,9 @@ public sealed partial class NoviceGuidanceGameView
     {
         foreach (var unit in frame.With<Transform2D, CharacterData>())
         {
-            ref readonly var foe = ref frame.Get<CharacterData>(unit);
-            if (foe.TeamID == 1 && !foe.IsDead && buildings == (foe.Type is UnitType.Tower or UnitType.Base)
+            ref readonly var opponent = ref frame.Get<CharacterData>(unit);
+            if (opponent.TeamID == 1 && !opponent.IsDead
+                && buildings == (opponent.Type is UnitType.Tower or UnitType.Base)
                 && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight)
                 return true;
         }
@@ -167,7 +168,7 @@ public sealed partial class NoviceGuidanceGameView
         isInMiddle = place.X > MeetingPlace;
         if (!isInMiddle || wasInMiddle || isFoeNear || step is not (Move or Attack)) return;
         controls.inputMove.Release();
-        GoOn(Attack, 0);
+        ContinueWith(Attack, 0);
     }
 
     // Movements count while they last: players don't have to lift their finger first.
@@ -187,7 +188,7 @@ public sealed partial class NoviceGuidanceGameView
         moveDis += Vector2.Distance(movePos, place);
         movePos = place;
         if (!isTutorial || step != Move || !step3Mask.IsOpen) return;
-        if (Progress.Move) GoOn(Attack, 0);                   // met the minions before this lesson was over
+        if (Progress.Move) ContinueWith(Attack, 0);                   // met the minions before this lesson was over
         else if (Vector2.Distance(beginMovePos, place) > WalkStraight || moveDis > WalkLong)
         {
             HideTutorial();
@@ -213,10 +214,10 @@ public sealed partial class NoviceGuidanceGameView
         if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong
             && !(isAsked && swiped >= Swipe)) return;
         isNoviceGuidanceMoveCamera = true;
-        if (isAsked) GoOn(Score, 3);
+        if (isAsked) ContinueWith(Score, 3);
     }
 
-    void GoOn(int next, float wait)
+    void ContinueWith(int next, float wait)
     {
         HideTutorial();
         step = next;
@@ -228,7 +229,7 @@ public sealed partial class NoviceGuidanceGameView
         isNoviceGuidanceViewMatchInfo = true;
         if (step != Score) return;
         step = FellTower;
-        After(3, HideStatisticsView);
+        RunAfter(3, HideStatisticsView);
     }
 
     void HideStatisticsView()
@@ -239,7 +240,7 @@ public sealed partial class NoviceGuidanceGameView
             return;
         }
         Point(CloseScore);
-        if (IsBusy) After(RetryDelay, HideStatisticsView);
+        if (IsBusy) RunAfter(RetryDelay, HideStatisticsView);
         else Teach(CloseScore, 1);
     }
 

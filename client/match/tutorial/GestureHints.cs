@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 static class GestureHints
 {
     const float TapTime = .9f, SwipeTime = 1.5f, Reach = 26;
-    static readonly Vector2 way = new(250, -56);
+    static readonly Vector2 swipe = new(250, -56);
 
     /// <summary>Taps in the direction in which the paw points.</summary>
     public static void Tap(Widget hand)
@@ -20,8 +20,8 @@ static class GestureHints
     public static void Swipe(Node hand)
     {
         var paw = hand.Find<Widget>("paw");
-        var (home, path) = (paw.Position, paw.Flip ? way with { X = -way.X } : way);
-        Repeat(hand, SwipeTime, t => (paw.Position, paw.Alpha) = (home + path * Ease.InOut.At(Math.Min(1, t * 1.4f)),
+        var (home, path) = (paw.Position, paw.Flip ? swipe with { X = -swipe.X } : swipe);
+        Repeat(hand, SwipeTime, t => (paw.Position, paw.Alpha) = (home + path * Ease.InOut.Apply(Math.Min(1, t * 1.4f)),
             Math.Clamp((1 - t) * 5, 0, 1)));
     }
 

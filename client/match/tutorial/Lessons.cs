@@ -39,10 +39,10 @@ public sealed partial class NoviceGuidanceGameView
 
     static NoviceGuidanceDate Progress => MatchSimulation.Predicted?.Global.NoviceGuidance ?? default;
 
-    void ShowStepAfter(float seconds) => After(seconds, ShowStep);
+    void ShowStepAfter(float seconds) => RunAfter(seconds, ShowStep);
 
     /// <summary>Calls an action later. It replaces the one that is still waiting.</summary>
-    void After(float seconds, Action next)
+    void RunAfter(float seconds, Action next)
     {
         App.Scheduler.Cancel(Node);
         App.Scheduler.After(Node, seconds, next);
@@ -202,7 +202,7 @@ public sealed partial class NoviceGuidanceGameView
         HideTutorial();
         Point(lesson);
         ShowTip(Teacher.GetStepText(lesson));
-        After(3.5f, () =>
+        RunAfter(3.5f, () =>
         {
             (stepTime, isBeside) = (App.Time, false);                  // gives the player time to get away
             Point(Nothing);

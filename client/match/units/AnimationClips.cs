@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe partial class AnimationSystem
 {
     /// <summary>Attacks that take no longer than this many seconds play no clip.</summary>
-    static readonly Fp Shortest = Fp.FromRaw(654);
+    static readonly Fp MinAttackTime = Fp.FromRaw(654);
 
     public bool IsContains(string name) => Clip.Has(name);
 
@@ -47,7 +47,7 @@ public sealed unsafe partial class AnimationSystem
             return true;
         if (clip.Sequence == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;
         return name is "attack" or "skill_1" or "skill_2" or "skill_3" or "Skill_1" or "Skill_2" or "Skill_3"
-            && time <= Shortest;
+            && time <= MinAttackTime;
     }
 
     bool IsOnLastFrame => (int)Clip.Frame >= Clip.FrameCount - 1;

@@ -23,19 +23,23 @@ public sealed unsafe partial class AnimationSystem
 
     internal static void Subscribe(UnitEvents events)
     {
-        events.Route<AnimationSystem, EventStrike>(e => e.Target, (me, e) => me.OnStrike(e.Type));
-        events.Route<AnimationSystem, EventStunned>(e => e.Target, (me, e) => me.OnStunned(e.StunnedTime));
-        events.Route<AnimationSystem, EventHideHeroImage>(e => e.Owner, (me, e) => me.OnHideHeroImage(e.IsHide));
-        events.Route<AnimationSystem, EventCharacterState>(e => e.Owner, (me, e) =>
+        events.Route<AnimationSystem, EventStrike>(e => e.Target, (component, e) => component.OnStrike(e.Type));
+        events.Route<AnimationSystem, EventStunned>(e => e.Target,
+            (component, e) => component.OnStunned(e.StunnedTime));
+        events.Route<AnimationSystem, EventHideHeroImage>(e => e.Owner,
+            (component, e) => component.OnHideHeroImage(e.IsHide));
+        events.Route<AnimationSystem, EventCharacterState>(e => e.Owner, (component, e) =>
         {
-            if (me.isMortal) me.SetDead(e.IsDead, e.Type);               // the match removes it in the next tick
+            if (component.isMortal)
+                component.SetDead(e.IsDead, e.Type);               // the match removes it in the next tick
         });
-        events.Route<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
+        events.Route<AnimationSystem, EventAbilityTriggered>(e => e.Owner,
+            (component, e) => component.OnAbilityTriggered(e));
         events.Route<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner,
-            (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
+            (component, e) => component.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
         events.Route<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner,
-            (me, e) => me.OnPlayCompositeAnimation(e));
-        events.ToAll<AnimationSystem, EventGameEnded>((me, e) => me.OnGameEnded(e.VictoriousTeam));
+            (component, e) => component.OnPlayCompositeAnimation(e));
+        events.ToAll<AnimationSystem, EventGameEnded>((component, e) => component.OnGameEnded(e.VictoriousTeam));
     }
 
     // ---- hits

@@ -35,7 +35,7 @@ public sealed unsafe partial class AnimationSystem : Component
     bool isStunned, isAirborne, isPlayPreAnim, isMortal, isGone, isScreenView, hasEnded;
 
     EntityView View => (EntityView)Node;
-    SpriteClipPlayer Clip => View.Player!;
+    SpriteClipPlayer Clip => View.ClipPlayer!;
     bool IsLocal => GameManager.IsLocalPlayer(View.Entity, playerCharacter);
 
     protected override void OnCreate()

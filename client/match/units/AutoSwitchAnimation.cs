@@ -24,12 +24,12 @@ public sealed class AutoSwitchAnimation : Component
     public void PlayClosingClip()
     {
         loopTime = 0;
-        if (View.Player!.Sequence != "out" && !Play("out")) View.OnDestroyEntity();
+        if (View.ClipPlayer!.Sequence != "out" && !Play("out")) View.OnDestroyEntity();
     }
 
     protected override void OnUpdate(float time)
     {
-        var clip = View.Player!;
+        var clip = View.ClipPlayer!;
         clip.Update(time);
         if (clip.Sequence == "out")
         {
@@ -44,7 +44,7 @@ public sealed class AutoSwitchAnimation : Component
 
     bool Play(string name)
     {
-        View.Player!.Rate = 1;
-        return View.Player.Play(name);
+        View.ClipPlayer!.Rate = 1;
+        return View.ClipPlayer.Play(name);
     }
 }

@@ -15,12 +15,12 @@ static unsafe class EffectSizes
     /// <summary>Scales for a line, which is as long as the distance between two units.</summary>
     public static readonly float[] Line = [.3f, .37f, .45f, .55f, .66f, .8f, 1, 1.2f];
 
-    public static IReadOnlyList<float> Of(Puppet look, EntityPrototype prototype)
+    public static IReadOnlyList<float> Of(Puppet puppet, EntityPrototype prototype)
     {
-        var kind = PooledEntityView.KindOf(look);
+        var kind = PooledEntityView.KindOf(puppet);
         if (kind == EffectKind.Line) return Line;
         var body = prototype.Find<PhysicsCollider2D>();
-        float? factor = LookComponent.Of(look).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor
+        float? factor = LookComponent.Of(puppet).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor
             ?? (kind == EffectKind.Area ? ScaleWithCollider.OfArea : null);
         if (factor is not { } scale || body == null) return [kind is EffectKind.OnUnit or EffectKind.Mark ? .3f : .5f];
         float radius = body->Radius.ToFloat(), max = radius + Growth(prototype);

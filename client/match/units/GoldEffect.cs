@@ -13,7 +13,7 @@ public sealed unsafe class GoldEffect : Component
     EntityView View => (EntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<GoldEffect, EventKillEnemy>(e => e.Owner, (me, e) => me.OnKillEnemy(e.Enemy));
+        events.Route<GoldEffect, EventKillEnemy>(e => e.Owner, (component, e) => component.OnKillEnemy(e.Enemy));
 
     void OnKillEnemy(EntityRef enemy)
     {

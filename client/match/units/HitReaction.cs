@@ -13,7 +13,7 @@ public sealed class HitReaction : Component
     /// Seconds to recover from the hardest hit, the share of full health that such a hit costs, and the least strength
     /// that is shown.
     /// </summary>
-    const float Time = .4f, Hardest = .1f, Least = .35f;
+    const float Time = .4f, MaxShare = .1f, MinForce = .35f;
 
     /// <summary>The share of full health below which a hero is in danger.</summary>
     public const float Serious = .25f;
@@ -29,13 +29,13 @@ public sealed class HitReaction : Component
     EntityView View => (EntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<HitReaction, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
+        events.Route<HitReaction, EventChangesHealth>(e => e.Target, (component, e) => component.OnChangesHealth(e));
 
     void OnChangesHealth(in EventChangesHealth e)
     {
         if (e.Amount >= 0 || e.IsImmunity || !View.Has<CharacterData>()) return;
         float share = -Fp.SafeDiv(e.Amount, View.Get<CharacterData>().BaseStats.Health.MaxValue).ToFloat();
-        force = Math.Max(force, Math.Clamp(share / Hardest, Least, 1));
+        force = Math.Max(force, Math.Clamp(share / MaxShare, MinForce, 1));
         if (lit >= FlashPause && (e.Flags & EffectFlags.Continuous) == 0) lit = 0;
         if (EntityViews.Instance?.Find(e.Owner) is { } striker && striker != View)
             side = striker.Ground.X > View.Ground.X ? -1 : 1;
@@ -46,7 +46,7 @@ public sealed class HitReaction : Component
         (View.HitStrength, View.Flash) = (force * side, lit < FlashTime ? force : 0);
         lit += time;
         bool isAlive = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead;
-        View.Player!.Face = !isAlive ? null : force > 0 ? "face_hurt" : IsWeak ? "face_sad" : null;
+        View.ClipPlayer!.Face = !isAlive ? null : force > 0 ? "face_hurt" : IsWeak ? "face_sad" : null;
         force = Math.Max(0, force - time / Time);
     }
 

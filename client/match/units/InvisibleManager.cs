@@ -20,7 +20,7 @@ public sealed class InvisibleManager : Component
     {
         if (!View.Has<CharacterData>() || ForOfWar.Instance is not { } fog) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        var clip = View.Player!;
+        var clip = View.ClipPlayer!;
         if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.IsWatching ? Pale : 0;
         else if (animation is not { isHide: false }) return;           // an ability shows something in the hero's place
         else if (unit.Invisible.IsInvisible || unit.InTheGrass)

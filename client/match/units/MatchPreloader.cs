@@ -83,8 +83,8 @@ public sealed class MatchPreloader : Component
     static List<Fighter> Fighters(Frame frame)
     {
         var found = new List<Fighter>();
-        int side = MatchSimulation.Session!.LocalSlots is [var own, ..] && frame.GetPlayerData(own) is { } me
-            ? me.TeamID : 0;
+        int side = MatchSimulation.Session!.LocalSlots is [var own, ..] && frame.GetPlayerData(own) is { } localPlayer
+            ? localPlayer.TeamID : 0;
         void Add(long prototype, int team, string name)
         {
             if (HeroLooks.FindDrawing(prototype) is { } look) found.Add(new(look, team != side, name));
@@ -141,7 +141,7 @@ public sealed class MatchPreloader : Component
         found.AddRange(common);
         foreach (var prototype in assets.All<EntityPrototype>())
         {
-            string look = "fx/" + prototype.Note("Look");
+            string look = "fx/" + prototype.GetNote("Look");
             if (look.Length == 3 || !looks.Exists(look)) continue;
             var sizes = EffectSizes.Of(looks.Get(look), prototype);
             void Add(string name) => found.AddRange(sizes.Select(size => (name, size)));

@@ -23,8 +23,9 @@ public sealed class RangeWarningUI : Component
 
     internal static void Subscribe(UnitEvents events)
     {
-        events.Route<RangeWarningUI, EventShowRangeCircle>(e => e.Owner, (me, e) => me.OnShowRangeCircle(e));
-        events.ToAll<RangeWarningUI, EventGameEnded>((me, _) => me.Circle = null);
+        events.Route<RangeWarningUI, EventShowRangeCircle>(e => e.Owner,
+            (component, e) => component.OnShowRangeCircle(e));
+        events.ToAll<RangeWarningUI, EventGameEnded>((component, _) => component.Circle = null);
     }
 
     void OnShowRangeCircle(in EventShowRangeCircle e)

@@ -19,12 +19,13 @@ public sealed class StateEffects : Component
 
     internal static void Subscribe(UnitEvents events)
     {
-        events.Route<StateEffects, EventChangesHealth>(e => e.Target, (me, e) =>
+        events.Route<StateEffects, EventChangesHealth>(e => e.Target, (component, e) =>
         {
-            if (e.Amount < 0) me.striker = e.Owner;
+            if (e.Amount < 0) component.striker = e.Owner;
         });
-        events.Route<StateEffects, EventItemHit>(e => e.Target, (me, e) => me.ShowHit(e));
-        events.Route<StateEffects, EventOnRevive>(e => e.Owner, (me, _) => Views.ShowEffect("respawn", me.View, 1));
+        events.Route<StateEffects, EventItemHit>(e => e.Target, (component, e) => component.ShowHit(e));
+        events.Route<StateEffects, EventOnRevive>(e => e.Owner,
+            (component, _) => Views.ShowEffect("respawn", component.View, 1));
     }
 
     /// <summary>
@@ -33,7 +34,7 @@ public sealed class StateEffects : Component
     void ShowHit(in EventItemHit hit)
     {
         if (Views.Find(hit.Item) != null || View.Frame?.Assets.Find(hit.Prototype) is not { } prototype) return;
-        string look = prototype.Note("Look");
+        string look = prototype.GetNote("Look");
         if (look.Length > 0 && View.LookAlpha > 0) Views.ShowEffect(Views.InSkin(look, striker), View, 0);
     }
 
@@ -69,7 +70,7 @@ public sealed class StateEffects : Component
     bool IsShowing(string look)
     {
         foreach (var effect in View.Effects)
-            if (effect.Prototype?.Note("Look") == look) return true;
+            if (effect.Prototype?.GetNote("Look") == look) return true;
         return false;
     }
 

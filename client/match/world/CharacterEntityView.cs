@@ -43,7 +43,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         float since = Frame!.Global.GameTime.ToFloat() - Next;
         if (Type != UnitType.Hero || since > 1 || !Has<PlayerData>() || GameManager.IsLocalPlayer(Entity, true))
             return 1;
-        return Math.Max(0, Ease.OutBack.At(Math.Clamp((since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime,
+        return Math.Max(0,
+            Ease.OutBack.Apply(Math.Clamp((since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime,
             0, 1)));
     }
 
@@ -61,7 +62,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     Contour? contour;
 
     internal override Contour? Contour =>
-        contour = IsOwn && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen
+        contour = IsOwn && LookAlpha > 0 && ClipPlayer is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen
             ? contour ?? new(this) : null;
 
     public override void DrawBody(Painter painter)
@@ -84,7 +85,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// Only heroes and the local hero's target are shown through obstacles. Other units would be clutter.
     /// </summary>
     internal bool ShowsSilhouette =>
-        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 }
+        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0
+            && ClipPlayer is { Alpha: > 0 }
             && !IsInside && !IsBodyHidden
             && !HasFallen;
 
@@ -104,7 +106,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// Opponents who meet in a bush see each other, so their heads are drawn clearly there. Invisible heroes stay pale
     /// all over.
     /// </summary>
-    internal override float HeadAlpha => IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0
+    internal override float HeadAlpha =>
+        IsInBush && !Get<CharacterData>().Invisible.IsInvisible && ClipPlayer!.Alpha > 0
         ? LookAlpha : 0;
 
     /// <summary>Eyes, nose and mouth, by which players recognise a hero, in canvas units of the window.</summary>
@@ -117,8 +120,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     {
         get
         {
-            if (Player == null) return default;
-            if (look.IsEmpty) look = Player.Puppet.GetBounds();
+            if (ClipPlayer == null) return default;
+            if (look.IsEmpty) look = ClipPlayer.Puppet.GetBounds();
             return new(Feet + look.Position * Density, look.Size * Density);
         }
     }
@@ -136,16 +139,17 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (IsBuilding || HasFallen) return;
         bool isOwn = IsOwn;
         if (Type == UnitType.Hero && !isOwn) return;
-        float mine = base.SortingY;
+        float ownDepth = base.SortingY;
         foreach (var view in crowd)
         {
             if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other
                 || other == this) continue;
-            float his = other.Depth;
-            if (isOwn ? his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2)
-                : his > mine && Covering(other) > .15f)
+            float otherDepth = other.Depth;
+            if (isOwn ? otherDepth <= ownDepth && other.Covering(this) > Math.Max(.15f, Covering(other) / 2)
+                : otherDepth > ownDepth && Covering(other) > .15f)
                 // Effects sort .01 beside their unit.
-                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);
+                place = isOwn ? Math.Min(place ?? ownDepth, otherDepth - .02f)
+                    : Math.Max(place ?? ownDepth, otherDepth + .02f);
         }
     }
 
@@ -203,14 +207,14 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     internal override void DrawGround(Painter painter)
     {
-        if (Type == UnitType.Hero && LookAlpha > 0 && Player!.Alpha > 0 && !HasFallen)
+        if (Type == UnitType.Hero && LookAlpha > 0 && ClipPlayer!.Alpha > 0 && !HasFallen)
             DrawRing(painter, "foot_light", IsOwn ? UISettings.Default.TargetColor : SideColour, 1);
         if (!IsInBush) DrawRings(painter);
     }
 
     void DrawRings(Painter painter)
     {
-        if (LookAlpha <= 0 || Player!.Alpha <= 0 || !Has<CharacterData>()) return;
+        if (LookAlpha <= 0 || ClipPlayer!.Alpha <= 0 || !Has<CharacterData>()) return;
         ref readonly var unit = ref Get<CharacterData>();
         if (unit.IsDead) return;
         if (IsBuilding) GetComponent<RangeWarningUI>()?.Draw(painter);

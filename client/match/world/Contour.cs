@@ -19,11 +19,11 @@ sealed class Contour(EntityView hero)
     /// A hero that has grown by up to this factor fits into the picture. Larger ones are drawn smaller and scaled up
     /// again.
     /// </summary>
-    const float Largest = 1.2f;
+    const float MaxScale = 1.2f;
 
     int group = -1, before = -1;
 
-    float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / Largest);
+    float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / MaxScale);
 
     internal void DrawSeparately(Painter painter)
     {
@@ -42,7 +42,7 @@ sealed class Contour(EntityView hero)
     {
         if (before < 0) return;
         feet -= EntityView.FeetInGroup(hero.World) * Size;
-        foreach (var way in round) painter.DrawFigure(before, feet + way * Ink, ink * alpha, room, Size);
-        foreach (var way in round) painter.DrawFigure(before, feet + way * Gold, gold * alpha, room, Size);
+        foreach (var direction in round) painter.DrawFigure(before, feet + direction * Ink, ink * alpha, room, Size);
+        foreach (var direction in round) painter.DrawFigure(before, feet + direction * Gold, gold * alpha, room, Size);
     }
 }

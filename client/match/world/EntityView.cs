@@ -46,7 +46,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     public int Team = -1;
 
     /// <summary>Plays the clips of the drawing; null for entities that are never visible.</summary>
-    public SpriteClipPlayer? Player { get; set; }
+    public SpriteClipPlayer? ClipPlayer { get; set; }
 
     /// <summary>Position on the ground, smoothed between two ticks.</summary>
     public Vector2 Ground;
@@ -165,8 +165,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     public virtual void DrawBody(Painter painter)
     {
-        if (Player == null || BodyAlpha <= 0 || IsInside || IsBodyHidden) return;
-        if (Height > 0 && HasShadow) World.DrawShadow(painter, Ground, LookScale, BodyAlpha * Player.Alpha);
+        if (ClipPlayer == null || BodyAlpha <= 0 || IsInside || IsBodyHidden) return;
+        if (Height > 0 && HasShadow) World.DrawShadow(painter, Ground, LookScale, BodyAlpha * ClipPlayer.Alpha);
         if (!IsDrawnSeparately) group = before = -1;
         if (!IsTranslucent || before < 0) Draw(painter, Feet, BodyAlpha);
         else if (!IsHidden) DrawAsOne(painter, FigureAlpha);
@@ -175,18 +175,20 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
     {
         float size = Density * Arrived;
-        Player!.Flip = FaceRight == World.IsMirrored;
-        Player.Shadow = shadow && HasShadow && Height <= 0;
-        Player.Tint = HitStrength == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(HitStrength) * Redness);
-        var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
+        ClipPlayer!.Flip = FaceRight == World.IsMirrored;
+        ClipPlayer.Shadow = shadow && HasShadow && Height <= 0;
+        ClipPlayer.Tint = HitStrength == 0 ? Color.White
+            : Color.Lerp(Color.White, struck, Math.Abs(HitStrength) * Redness);
+        var to = Matrix3x2.CreateScale((ClipPlayer.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
         float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -HitStrength : HitStrength;  // buildings don't lean
         if (Rotation != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Rotation + lean * Lean);
         feet.X += lean * Push * World.Unit;
         to *= Matrix3x2.CreateTranslation(feet);
-        Player.Draw(painter, to, alpha: alpha);
+        ClipPlayer.Draw(painter, to, alpha: alpha);
         if (Flash <= 0) return;
-        (Player.Tint, Player.Shadow) = (new Color(Flash, Flash, Flash, 0), false);     // additive, so it covers nothing
-        Player.Draw(painter, to, alpha: alpha);
+        (ClipPlayer.Tint, ClipPlayer.Shadow) = (new Color(Flash, Flash, Flash, 0),
+            false);     // additive, so it covers nothing
+        ClipPlayer.Draw(painter, to, alpha: alpha);
     }
 
     // ---- translucent figures are drawn as a whole, or their parts would show through each other
@@ -199,10 +201,11 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     internal bool IsDrawnSeparately => IsTranslucent || IsHidden;
     internal virtual Contour? Contour => null;
-    internal bool IsTranslucent => Player != null && !IsInside && LookScale <= HeroScale && FigureAlpha is > 0 and < 1;
+    internal bool IsTranslucent => ClipPlayer != null && !IsInside && LookScale <= HeroScale
+        && FigureAlpha is > 0 and < 1;
 
     /// <summary>Opacity of a translucent figure.</summary>
-    protected float FigureAlpha => LookAlpha * Player!.Alpha * (1 - Fallen * (1 - Faint));
+    protected float FigureAlpha => LookAlpha * ClipPlayer!.Alpha * (1 - Fallen * (1 - Faint));
 
     /// <summary>Opacity of a translucent figure's head, if that is higher.</summary>
     internal virtual float HeadAlpha => 0;
@@ -227,10 +230,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     internal void DrawSolid(Painter painter, Vector2 feet, bool hasShadow)
     {
-        float alpha = Player!.Alpha;
-        Player.Alpha = 1;
+        float alpha = ClipPlayer!.Alpha;
+        ClipPlayer.Alpha = 1;
         Draw(painter, feet, 1, hasShadow);
-        Player.Alpha = alpha;
+        ClipPlayer.Alpha = alpha;
     }
 
     protected void DrawAsOne(Painter painter, float alpha)

@@ -20,8 +20,8 @@ public abstract class EntityViews : Component
     int tick = -1, passed;
     EntityRef eyes;
 
-    static readonly SingletonComponent<EntityViews> own = new();
-    public static EntityViews? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<EntityViews> instance = new();
+    public static EntityViews? Instance { get => instance.Value; private set => instance.Value = value; }
 
     sealed class Shown
     {
@@ -151,8 +151,8 @@ public abstract class EntityViews : Component
         }
         shown.Error *= .85f;
         // Interpolates from the position of one tick ago.
-        float way = (float)(MatchSimulation.Session?.TickFraction ?? 1);
-        shown.View.ApplyTransform(new(shown.Now - shown.Step * (1 - way), place, shown.Error));
+        float tickFraction = (float)(MatchSimulation.Session?.TickFraction ?? 1);
+        shown.View.ApplyTransform(new(shown.Now - shown.Step * (1 - tickFraction), place, shown.Error));
         shown.View.Follow();
     }
 

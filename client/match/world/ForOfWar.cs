@@ -12,8 +12,8 @@ public sealed class ForOfWar : Component
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
     const int Reach = 7;
 
-    static readonly SingletonComponent<ForOfWar> own = new();
-    public static ForOfWar? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<ForOfWar> instance = new();
+    public static ForOfWar? Instance { get => instance.Value; private set => instance.Value = value; }
 
     public readonly bool[] Visible = new bool[VisibleWidthNum * VisibleHeightNum];
     public int teamID;

@@ -18,16 +18,16 @@ static class GroundMarks
             new Box(world.ToCanvas(ground, height) + world.Bounds.Position - size / 2, size), tint);
     }
 
-    /// <param name="way">direction on the ground</param>
+    /// <param name="direction">direction on the ground</param>
     /// <param name="from">distance from the ground point to the arrow's near end, in units</param>
     /// <param name="size">length and width, in units</param>
-    public static void DrawArrow(this World world, Painter painter, string arrow, Vector2 ground, Vector2 way,
+    public static void DrawArrow(this World world, Painter painter, string arrow, Vector2 ground, Vector2 direction,
         float from, Vector2 size, float height = 0)
     {
         var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;             // one picture serves all zoom levels
         if (painter.LookCache.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.PixelsPerUnit,
             LookDetail.None) is not { } picture) return;
-        float angle = MathF.Atan2(-way.Y, world.IsMirrored ? -way.X : way.X);
+        float angle = MathF.Atan2(-direction.Y, world.IsMirrored ? -direction.X : direction.X);
         painter.DrawPicture(picture,
             Matrix3x2.CreateTranslation(from / size.X,
                 -.5f) * Matrix3x2.CreateScale(size * world.Unit) * Matrix3x2.CreateRotation(angle)

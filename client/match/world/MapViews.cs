@@ -39,7 +39,7 @@ public sealed class BushView : EntityView
 
     internal float FrontLeaves => Ground.Y - Thick;
 
-    internal bool Holds(Vector2 at) => Vector2.Abs(at - Ground) - new Vector2(Wide * count / 2 + 1, 2) is { X: < 0,
+    internal bool Covers(Vector2 at) => Vector2.Abs(at - Ground) - new Vector2(Wide * count / 2 + 1, 2) is { X: < 0,
         Y: < 0 };
 
     sealed class Leaves(BushView bush, EffectLayer layer, float behind) : IDepthSorted
@@ -51,7 +51,7 @@ public sealed class BushView : EntityView
             for (int i = 0; i < bush.count; i++)
             {
                 var at = bush.Ground + new Vector2((i - (bush.count - 1) / 2f) * Wide, 0);
-                bush.Player!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density,
+                bush.ClipPlayer!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density,
                     layer: layer);
             }
         }

@@ -60,10 +60,10 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     public readonly List<EntityView> LinkedUnits = [];
 
     /// <summary>Direction of a shot on the ground, and how much it rises on the way.</summary>
-    public Vector2 Way = new(1, 0);
+    public Vector2 Direction = new(1, 0);
     public float Climb;
 
-    public static EffectKind KindOf(Puppet look) => (look.Ground.X, look.Ground.Y) switch
+    public static EffectKind KindOf(Puppet puppet) => (puppet.Ground.X, puppet.Ground.Y) switch
     {
         (320, 320) => EffectKind.Area, (320, 560) => EffectKind.OnUnit, (80, 150) => EffectKind.Mark,
         (20, 40) => EffectKind.Line, (130, 246) => EffectKind.Thing, _ => EffectKind.Shot,
@@ -135,7 +135,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     void Draw(Painter painter, EffectLayer layer)
     {
-        if (Player == null || LookAlpha <= 0) return;
+        if (ClipPlayer == null || LookAlpha <= 0) return;
         float size = Density;
         var at = Feet;
         var chest = new Vector2(0, Chest * World.Unit);
@@ -143,10 +143,12 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         {
             case EffectKind.Shot:
                 // The drawing flies right. Shots to the left are mirrored, not rotated, so that nothing is upside down.
-                Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
-                float side = way.X < 0 ? -1 : 1;
-                Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X,
-                    size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Rotation),
+                Vector2 direction = new(World.IsMirrored ? -Direction.X : Direction.X,
+                    -Direction.Y * World.Depth - Climb);
+                float side = direction.X < 0 ? -1 : 1;
+                DrawLayer(painter, Matrix3x2.CreateScale(side * size * Stretch.X,
+                    size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(direction.Y * side, direction.X * side)
+                        + Rotation),
                         at - chest, layer);
                 if (Height > 0 && !Entity.IsNone) World.DrawShadow(painter, Ground, LookScale / 3, LookAlpha);
                 break;
@@ -156,7 +158,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 {
                     var to = World.ToCanvas(end.Ground, end.Height) + World.Bounds.Position - chest;
                     var along = to - from;
-                    Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength,
+                    DrawLayer(painter, Matrix3x2.CreateScale(along.Length() / LineLength,
                         size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X)),
                         from, layer);
                     from = to;
@@ -164,12 +166,12 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 break;
             case EffectKind.Mark:
                 if (Carrier != null)
-                    Put(painter, Matrix3x2.CreateScale(size),
+                    DrawLayer(painter, Matrix3x2.CreateScale(size),
                         at + new Vector2(Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
                 break;
             default:
                 if (Kind == EffectKind.Thing && Height > 0) World.DrawShadow(painter, Ground, LookScale / 2, LookAlpha);
-                Put(painter, Matrix3x2.CreateScale(size * Stretch.X, size * Stretch.Y), at, layer);
+                DrawLayer(painter, Matrix3x2.CreateScale(size * Stretch.X, size * Stretch.Y), at, layer);
                 break;
         }
     }
@@ -184,10 +186,10 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>Draws the effect, unless its unit is hidden.</summary>
-    void Put(Painter painter, in Matrix3x2 to, Vector2 at, EffectLayer layer)
+    void DrawLayer(Painter painter, in Matrix3x2 to, Vector2 at, EffectLayer layer)
     {
         if (Carrier is not { IsHiddenByAbility: true })
-            Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer,
+            ClipPlayer!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer,
                 Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
     }
 }

@@ -88,7 +88,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             return;
         side = fog.teamID;
         for (int i = 0; i < Count; i++)
-            if (this[i] is { Player: { } clip } view) SetSide(frame, view, clip.Puppet.Name.TrimEnd('!'));
+            if (this[i] is { ClipPlayer: { } clip } view) SetSide(frame, view, clip.Puppet.Name.TrimEnd('!'));
     }
 
     /// <summary>
@@ -99,8 +99,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
         int team = view.Team = TeamOf(frame, view.Entity);
         var puppet = App.PuppetFiles.Get(team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity)
             ? look + "!" : look);
-        if (view.Player == null) view.Player = new SpriteClipPlayer(puppet);
-        else view.Player.Puppet = puppet;
+        if (view.ClipPlayer == null) view.ClipPlayer = new SpriteClipPlayer(puppet);
+        else view.ClipPlayer.Puppet = puppet;
     }
 
     protected override void DestroyEntityView(EntityView view)
@@ -128,7 +128,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (view == null)
         {
             view = new(EntityRef.None, null) { AssetId = id,
-                Player = new SpriteClipPlayer(App.PuppetFiles.Get("fx/" + look)) };
+                ClipPlayer = new SpriteClipPlayer(App.PuppetFiles.Get("fx/" + look)) };
             Node.Add(view);
             MatchComponents.AttachTo(view);
         }
@@ -157,7 +157,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
     string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
     {
         if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.FindDrawing(prototype.Id) ?? "cat");
-        string look = prototype.Note("Look");
+        string look = prototype.GetNote("Look");
         if (look.Length == 0) return "";
         if (frame.Has<CharacterData>(entity))
             return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower",

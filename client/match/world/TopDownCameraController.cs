@@ -12,8 +12,8 @@ public sealed class TopDownCameraController : Component
     const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15,
         SlowInterpolationSpeed = 2;
 
-    static readonly SingletonComponent<TopDownCameraController> own = new();
-    public static TopDownCameraController? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<TopDownCameraController> instance = new();
+    public static TopDownCameraController? Instance { get => instance.Value; private set => instance.Value = value; }
 
     public float InterpolationSpeed = 6;
 
@@ -150,15 +150,15 @@ public sealed class TopDownCameraController : Component
             || Target.Get<CharacterData>() is not { IsDead: true } own || own.TimeSinceCooldown.ToFloat() < Fall)
                 return null;
         var (fight, min) = ((Vector2?)null, float.MaxValue);
-        foreach (var mate in GameManager.Heroes)
+        foreach (var teamMate in GameManager.Heroes)
         {
-            if (GameManager.EnemyHeroes.Contains(mate) || Fighter(mate) is not { } one) continue;
+            if (GameManager.EnemyHeroes.Contains(teamMate) || Fighter(teamMate) is not { } one) continue;
             foreach (var opponent in GameManager.EnemyHeroes)
             {
                 if (Fighter(opponent) is not { } other || Vector2.Distance(one.Ground, other.Ground) > Reach) continue;
                 var middle = (one.Ground + other.Ground) / 2;
-                float way = Vector2.Distance(middle, World.Center);
-                if (way < min && Math.Abs(middle.X - Target.Ground.X) < Near) (fight, min) = (middle, way);
+                float distance = Vector2.Distance(middle, World.Center);
+                if (distance < min && Math.Abs(middle.X - Target.Ground.X) < Near) (fight, min) = (middle, distance);
             }
         }
         return fight;

@@ -3,8 +3,9 @@ namespace Velmora.Client.Match;
 /// <summary>The camera for a garden without a match. It follows a unit; the C key stops and restarts it.</summary>
 public sealed class TopDownCameraControllerRoom : Component
 {
-    static readonly SingletonComponent<TopDownCameraControllerRoom> own = new();
-    public static TopDownCameraControllerRoom? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<TopDownCameraControllerRoom> instance = new();
+    public static TopDownCameraControllerRoom? Instance { get => instance.Value; private set =>
+        instance.Value = value; }
 
     /// <summary>Share of the remaining distance that the camera covers per second.</summary>
     public float InterpolationSpeed = 1;

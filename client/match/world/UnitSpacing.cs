@@ -94,7 +94,7 @@ public sealed class UnitSpacing : Component
     static bool IsOwn(CharacterEntityView unit) =>
         unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(unit.Entity, true);
 
-    static bool IsSeen(CharacterEntityView unit) => unit is { LookAlpha: > 0, Player.Alpha: > 0, HasFallen: false };
+    static bool IsSeen(CharacterEntityView unit) => unit is { LookAlpha: > 0, ClipPlayer.Alpha: > 0, HasFallen: false };
 
     void SeparateUnits(int i, int k)
     {
@@ -106,16 +106,16 @@ public sealed class UnitSpacing : Component
             : one.Type == other.Type ? MinionRoom : MixedRoom;
         if (Math.Abs(places[i].X - places[k].X) >= room) return;
         if (!IsSeen(one) || !IsSeen(other)) return;                               // a gap would give away a hidden unit
-        var way = (places[i] - places[k] + new Vector2(0, Behind * (size - otherSize))) / new Vector2(1, Depth);
+        var offset = (places[i] - places[k] + new Vector2(0, Behind * (size - otherSize))) / new Vector2(1, Depth);
         // Heroes are wide, so each has a rounded square to itself.
-        float apart = areHeroes ? MathF.Sqrt((way * way).Length()) : way.Length();
+        float apart = areHeroes ? MathF.Sqrt((offset * offset).Length()) : offset.Length();
         if (apart >= room) return;
         // The target stays in front of the hero, even if the hero turns to attack it.
         bool isRight = one.Type == UnitType.Hero ? !one.FaceRight : one.Entity.Index < other.Entity.Index;
-        bool isBehind = way.X > 0 != isRight && Vector2.Distance(one.MatchPosition, other.MatchPosition) < TooClose;
-        if (apart < TooClose || isBehind) way = isRight ? first : -first;
-        way = Vector2.Normalize(way) * (isBehind ? room + apart : room - apart) * new Vector2(1, Depth);
+        bool isBehind = offset.X > 0 != isRight && Vector2.Distance(one.MatchPosition, other.MatchPosition) < TooClose;
+        if (apart < TooClose || isBehind) offset = isRight ? first : -first;
+        offset = Vector2.Normalize(offset) * (isBehind ? room + apart : room - apart) * new Vector2(1, Depth);
         float share = IsOwn(one) ? 0 : one.Type == other.Type ? .5f : one.Type == UnitType.Hero ? 0 : 1;
-        (places[i], places[k]) = (places[i] + way * share, places[k] - way * (1 - share));
+        (places[i], places[k]) = (places[i] + offset * share, places[k] - offset * (1 - share));
     }
 }

@@ -44,9 +44,9 @@ public sealed class World : Node
     /// The size after the opening zoom. It shows no more than the garden's height in narrow windows, and at least both
     /// lanes in wide ones.
     /// </summary>
-    public float DefaultSize => Math.Clamp(LocalSize.Y * 2.2f / LocalSize.X * 7, LeastSize, MaxSize);
+    public float DefaultSize => Math.Clamp(LocalSize.Y * 2.2f / LocalSize.X * 7, MinSize, MaxSize);
 
-    const float LeastSize = 6.4f;
+    const float MinSize = 6.4f;
 
     /// <summary>The size that shows the whole height of the garden.</summary>
     public static float MaxSize => (GameData.Map.Top - GameData.Map.Bottom) * Depth / 2;
@@ -63,11 +63,11 @@ public sealed class World : Node
     public Vector2 ClampCenter(Vector2 center)
     {
         float high = OrthographicSize / Depth, wide = OrthographicSize * LocalSize.X / LocalSize.Y;
-        return new(Within(center.X, GameData.Map.Left, GameData.Map.Right, wide),
-            Within(center.Y, GameData.Map.Bottom, GameData.Map.Top, high));
+        return new(ClampToRange(center.X, GameData.Map.Left, GameData.Map.Right, wide),
+            ClampToRange(center.Y, GameData.Map.Bottom, GameData.Map.Top, high));
     }
 
-    static float Within(float at, float from, float to, float half) =>
+    static float ClampToRange(float at, float from, float to, float half) =>
         half * 2 < to - from ? Math.Clamp(at, from + half, to - half) : (from + to) / 2;
 
     /// <param name="height">height above the ground, in ground units</param>
@@ -154,7 +154,7 @@ public sealed class World : Node
     {
         float front = ground.Y;
         foreach (var view in views)
-            if (view is BushView bush && bush.Holds(ground)) front = Math.Min(front, bush.FrontLeaves);
+            if (view is BushView bush && bush.Covers(ground)) front = Math.Min(front, bush.FrontLeaves);
         return front;
     }
 

@@ -7,7 +7,7 @@ public static class TreasureChest
 {
     static readonly PerPlayer<Task> opening = new(static () => Task.CompletedTask);
 
-    public static ChestStage CurrentStage => ChestStage.Of(UserManager.Instance.Gear);
+    public static ChestStage CurrentStage => ChestStage.Of(UserManager.Instance.Heirlooms);
 
     /// <summary>
     /// Number of chests that can be opened: the small ones that the player has keys for, and the big one of a full
@@ -24,10 +24,10 @@ public static class TreasureChest
         if (IsBusy) return (Outcome.Refused, null);
         var doing = TapDataStorage.Instance.Execute(new OpenChests(CurrentStage.Stage, CurrentStage.Opened));
         opening.Value = doing;
-        var (outcome, got) = await doing;
-        return (outcome, got == null
-            ? null : [RewardInfo.Tickets(got.Tickets),
-                .. got.Parts.Select(static part => RewardInheritInfo.Of(HeirloomSets.FindHeirloom(part.Id)!,
+        var (outcome, contents) = await doing;
+        return (outcome, contents == null
+            ? null : [RewardInfo.Tickets(contents.Tickets),
+                .. contents.Parts.Select(static part => RewardInheritInfo.Of(HeirloomSets.FindHeirloom(part.Id)!,
                     part.Count))]);
     }
 }

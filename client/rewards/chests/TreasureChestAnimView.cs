@@ -32,7 +32,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         opening.Clicked += LeapOut;
         collectBtn.Clicked += () =>
         {
-            if (++index < rewards.Count) Turn();
+            if (++index < rewards.Count) ShowNext();
             else Complete();
         };
         collectAllBtn.Clicked += Complete;
@@ -72,12 +72,12 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         opening.Visible = true;
         GUISoundManager.Instance?.PlayOpenChestSound();
         ChestOpening.Fly(opened, chestLid, () => opening.Visible = false);
-        Turn(below: Mouth, wait: ChestOpening.Flying / 5);
+        ShowNext(below: Mouth, wait: ChestOpening.Flying / 5);
     }
 
     /// <summary>Shows the current card at once, even if the last one is still moving.</summary>
     /// <param name="below">distance below its place from which the card comes</param>
-    void Turn(float below = 260, float wait = 0)
+    void ShowNext(float below = 260, float wait = 0)
     {
         GUISoundManager.Instance?.PlayCardWooshSound();
         var reward = rewards[index];

@@ -154,11 +154,11 @@ public sealed class TreasureChestView()
         App.Tweens.Run(iconImg, .4f, t => iconImg.Rotation = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0,
             Screen.Motion.Ease.Linear);
         var chest = TreasureChest.CurrentStage.NextChest;
-        var (outcome, got) = await TreasureChest.Open();
+        var (outcome, rewards) = await TreasureChest.Open();
         if (IsDestroyed) return;
         UpdateUI();
-        foreach (var reward in got ?? []) RewardFlight.DelayBalance(Scene, reward);
-        if (got == null) ShowToast(outcome.GetFailureText(FailureTexts.Chest));
-        else treasureChestAnimView.Show(chest, got, () => GetOrCreate<ClaimRewardsView>(Scene).Show(got));
+        foreach (var reward in rewards ?? []) RewardFlight.DelayBalance(Scene, reward);
+        if (rewards == null) ShowToast(outcome.GetFailureText(FailureTexts.Chest));
+        else treasureChestAnimView.Show(chest, rewards, () => GetOrCreate<ClaimRewardsView>(Scene).Show(rewards));
     }
 }

@@ -3,12 +3,12 @@ namespace Velmora.Client.Rewards;
 /// <summary>The player's season and the player's actions in it. Only one action runs at a time.</summary>
 public sealed class BattlePassManager
 {
-    static readonly PerPlayer<BattlePassManager> own = new(static () => new());
-    public static BattlePassManager Instance => own.Value;
+    static readonly PerPlayer<BattlePassManager> instance = new(static () => new());
+    public static BattlePassManager Instance => instance.Value;
 
     Task busy = Task.CompletedTask;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     (Panel Window, int Season)? buying;
 
@@ -20,9 +20,10 @@ public sealed class BattlePassManager
     {
         get
         {
-            if (buying is ({ IsOpen: true }, var wanted) && Player.Season.FindSeason(wanted) is { } held) return held;
-            var atSignIn = Player.Season.FindSeason(Rules.Season.At(Player.SignedInAt).Id);
-            return atSignIn is { UnclaimedLevels: > 0 } ? atSignIn : Player.Season;
+            if (buying is ({ IsOpen: true }, var wanted) && CurrentUser.Season.FindSeason(wanted) is { } held)
+                return held;
+            var atSignIn = CurrentUser.Season.FindSeason(Rules.Season.At(CurrentUser.SignedInAt).Id);
+            return atSignIn is { UnclaimedLevels: > 0 } ? atSignIn : CurrentUser.Season;
         }
     }
 
@@ -66,7 +67,7 @@ public sealed class BattlePassManager
     public List<RewardInfo> GetRewardsOfNextLevels(int levels) =>
         Merge(Config.ordinary.Concat(Season.isBuyElite ? Config.elite : [])
             .Where(reward => reward.level > Season.level && reward.level <= Season.level + levels)
-            .Select(BattlePassRewards.Shown));
+            .Select(BattlePassRewards.ToRewardInfo));
 
     static List<RewardInfo> Merge(IEnumerable<RewardInfo> rewards) =>
         [.. rewards.GroupBy(static reward => reward.name)
@@ -94,12 +95,12 @@ public sealed class BattlePassManager
         if (others.Count == 0)
         {
             if (!chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite))) return (Outcome.AlreadyDone, []);
-            return (Outcome.Done, Merge(chests.Select(BattlePassRewards.Shown)));
+            return (Outcome.Done, Merge(chests.Select(BattlePassRewards.ToRewardInfo)));
         }
         var claim = new ClaimSeasonRewards(Season.seasonId, [.. others[false]], [.. others[true]]);
-        var (outcome, got) = await RunAlone(claim);
+        var (outcome, rewards) = await RunAlone(claim);
         if (outcome != Outcome.Done) return (outcome, []);
-        return (outcome, Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
+        return (outcome, Merge([.. chests.Select(BattlePassRewards.ToRewardInfo), .. rewards!.Select(RewardInfo.Of)]));
     }
 
     /// <summary>Claims the player's choice from the hero chest.</summary>

@@ -20,10 +20,11 @@ static class BattlePassRewards
 
     /// <summary>The hero or skin among this season's rewards, and the level that it needs.</summary>
     public static (RewardHeroInfo Reward, int Level)? Look =>
-        Shipped.elite.Concat(Shipped.ordinary).Select(static reward => (Shown(reward) as RewardHeroInfo, reward.level))
+        Shipped.elite.Concat(Shipped.ordinary)
+            .Select(static reward => (ToRewardInfo(reward) as RewardHeroInfo, reward.level))
             .FirstOrDefault(static found => found.Item1 != null) is ({ } look, var level) ? (look, level) : null;
 
-    public static RewardInfo Shown(BattlePassRewardInfo reward) =>
+    public static RewardInfo ToRewardInfo(BattlePassRewardInfo reward) =>
         reward.rewardType == BattlePassRewardInfo.Chest ? new("chest_4", reward.rewardCount, "英雄自选宝箱", "heroChest")
             : RewardInfo.Of(Shipped.GetReward(reward, BattlePassManager.Instance.Season.seasonId));
 }

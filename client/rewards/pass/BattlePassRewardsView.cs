@@ -30,8 +30,9 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         scrollRect.Bind = (cell, i) => ShowLevel(cell, i + 1);
         foreach (var (lane, isElite) in ((string, bool)[])[("ordinaryReward", false), ("eliteReward", true)])
         {
-            scrollRect.OnTapAsync(i => ClaimRewards(Config.Of(i + 1, isElite)), lane);
-            grandPrize.Find<Widget>(lane).OnTapAsync(() => ClaimRewards(Config.Of(currentGrandPrizeLevel, isElite)));
+            scrollRect.OnTapAsync(i => ClaimRewards(Config.GetLevelReward(i + 1, isElite)), lane);
+            grandPrize.Find<Widget>(lane)
+                .OnTapAsync(() => ClaimRewards(Config.GetLevelReward(currentGrandPrizeLevel, isElite)));
         }
         scrollRect.Count = SeasonPass.maxLevel;
         allCollectionBtn.OnTapAsync(() => ClaimRewards(Pass.Open));
@@ -95,13 +96,14 @@ public sealed class BattlePassRewardsView(Action changed) : Component
             cell.Find<Widget>("path").Look = isReached ? ReachedLook : UnreachedLook;
             cell.Find<Widget>("node").Look = isReached ? "node_on" : "node_off";
         }
-        ShowReward(cell.Find("ordinaryReward"), Config.Of(level, isElite: false), isReached);
-        ShowReward(cell.Find("eliteReward"), Config.Of(level, isElite: true), isReached && Pass.Season.isBuyElite);
+        ShowReward(cell.Find("ordinaryReward"), Config.GetLevelReward(level, isElite: false), isReached);
+        ShowReward(cell.Find("eliteReward"), Config.GetLevelReward(level, isElite: true),
+            isReached && Pass.Season.isBuyElite);
     }
 
     static void ShowReward(Node place, BattlePassRewardInfo reward, bool isUnlocked)
     {
-        var shown = BattlePassRewards.Shown(reward);
+        var shown = BattlePassRewards.ToRewardInfo(reward);
         bool isOpen = Pass.Season.IsClaimable(reward.level, reward.isElite);
         var cell = place.Find<Widget>("cell");
         var icon = place.Find<Widget>("rewardIconImg");
@@ -127,13 +129,13 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         BattlePassRewardInfo[] rewards =
             [.. wanted.Where(static reward => Pass.Season.IsClaimable(reward.level, reward.isElite))];
         if (rewards.Length == 0) return;
-        var (outcome, got) = await Pass.ClaimRewards(rewards);
+        var (outcome, granted) = await Pass.ClaimRewards(rewards);
         if (IsDestroyed) return;
         changed();
         if (outcome != Outcome.Done)
             MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
         else Panel.GetOrCreate<ClaimRewardsView>(Scene)
-            .Show(got, got.Exists(static reward => reward.type == "heroChest") ? Choose : null);
+            .Show(granted, granted.Exists(static reward => reward.type == "heroChest") ? Choose : null);
     }
 
     async Task<bool> Choose(string name)

@@ -36,7 +36,7 @@ sealed class FirstWeekRewardsView
     {
         this.days = days;
         gifts = [.. Enumerable.Range(0, SignInProgress.Length)
-            .Select(day => days.GetReward(day) is { } gift ? RewardInfo.Of(gift) : null)];
+            .Select(day => days.GetReward(day) is { } reward ? RewardInfo.Of(reward) : null)];
         shown = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo)
             .Select(static gift => (gift.Index, (RewardHeroInfo)gift.Item!))];
         tipsTxt.Text = days.EventPeriod is var (from, to)
@@ -77,7 +77,8 @@ sealed class FirstWeekRewardsView
         var (day, look) = shown[i];
         row.Find<Widget>("titleTxt").Text = Title(day);
         var puppet = row.Scene!.App.PuppetFiles.Get("puppets/" + look.Look);
-        if (row.FindOrNull("image") is Widget still) PuppetNode.Replace(still, puppet).Player.Play("idle", loops: true);
-        else row.Find<PuppetNode>("image").Player.Puppet = puppet;
+        if (row.FindOrNull("image") is Widget still)
+            PuppetNode.Replace(still, puppet).ClipPlayer.Play("idle", loops: true);
+        else row.Find<PuppetNode>("image").ClipPlayer.Puppet = puppet;
     }
 }

@@ -71,8 +71,8 @@ public sealed class SignInView()
         try
         {
             var wanted = days.GetReward(day);
-            var (outcome, got) =
-                await LoadingOverlay.For(Node, TapDataStorage.Instance.Execute(new ClaimSignInReward(day)));
+            var (outcome, reward) =
+                await LoadingOverlay.ShowWhile(Node, TapDataStorage.Instance.Execute(new ClaimSignInReward(day)));
             if (IsDestroyed) return;
             if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
             {
@@ -80,19 +80,19 @@ public sealed class SignInView()
                 return;
             }
             Widgets.Visible = false;
-            if (got == null) ShowToast("已领取");
-            else Celebrate(from, RewardInfo.Of(wanted!), RewardInfo.Of(got));
+            if (reward == null) ShowToast("已领取");
+            else Celebrate(from, RewardInfo.Of(wanted!), RewardInfo.Of(reward));
         }
         finally { isClaiming = false; }
     });
 
-    void Celebrate(Widget from, RewardInfo wanted, RewardInfo got)
+    void Celebrate(Widget from, RewardInfo wanted, RewardInfo reward)
     {
-        if (got is RewardHeroInfo look) GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
+        if (reward is RewardHeroInfo look) GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
         else
         {
-            ShowToast(RewardTexts.GetMessage(wanted, got));
-            RewardFlight.Unwrap(Scene, got, from.Bounds.Middle);
+            ShowToast(RewardTexts.GetMessage(wanted, reward));
+            RewardFlight.Unwrap(Scene, reward, from.Bounds.Middle);
         }
     }
 }

@@ -16,7 +16,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         taskPopUp = AddWindow("taskPopUp", new TaskPopUp());
         BalanceBar.AddTo(Widgets);
         itemParent.Bind = ShowTask;
-        itemParent.OnTap(i => Ask(todaysChallenges[i]), "receiveButton");
+        itemParent.OnTap(i => ConfirmClaim(todaysChallenges[i]), "receiveButton");
         receiveAllBtn.OnTapAsync(ReceivedAllReward);
     }
 
@@ -55,50 +55,51 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         (state.Text, state.Visible) = (MenuManager.Localization(task.completed ? "已完成" : "未完成"), !task.IsWaiting);
     }
 
-    void Ask(DailyChallenge task)
+    void ConfirmClaim(DailyChallenge task)
     {
         bool isCoin = task.rewardId == "coin";
-        taskPopUp.Show(isCoin ? task.rewardAmount : 0, isCoin ? 0 : task.rewardAmount, DailyTasks.Xp, () => Take(task));
+        taskPopUp.Show(isCoin ? task.rewardAmount : 0, isCoin ? 0 : task.rewardAmount, DailyTasks.Xp,
+            () => Claim(task));
     }
 
-    async Task Take(DailyChallenge task)
+    async Task Claim(DailyChallenge task)
     {
-        var (outcome, gain) = await TapDataStorage.Instance.Execute(new ClaimTaskRewards(day, task.challengeId));
-        if (!IsDestroyed) Tell(outcome, gain);
+        var (outcome, rewards) = await TapDataStorage.Instance.Execute(new ClaimTaskRewards(day, task.challengeId));
+        if (!IsDestroyed) ShowOutcome(outcome, rewards);
     }
 
     async Task ReceivedAllReward()
     {
         receiveAllBtn.Enabled = false;                          // until it is known what is left to claim
-        var (outcome, gain) = await TapDataStorage.Instance.Execute(
+        var (outcome, rewards) = await TapDataStorage.Instance.Execute(
             new ClaimTaskRewards(day,
                 [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;
-        if (gain == null) Tell(outcome, gain);
+        if (rewards == null) ShowOutcome(outcome, rewards);
         else
         {
             Refresh();
             GUISoundManager.Instance?.PlayReceivingRewardSound();
-            foreach (var got in Of(gain)) RewardFlight.DelayBalance(Scene, got);
-            taskPopUp.Show(gain.Coins, gain.Vouchers, gain.Xp, left: () => Fly(gain));
+            foreach (var reward in ToRewardInfos(rewards)) RewardFlight.DelayBalance(Scene, reward);
+            taskPopUp.Show(rewards.Coins, rewards.Vouchers, rewards.Xp, left: () => Fly(rewards));
         }
     }
 
-    void Tell(Outcome outcome, TaskRewards? gain)
+    void ShowOutcome(Outcome outcome, TaskRewards? rewards)
     {
         Refresh();
         ShowToast(outcome == Outcome.Done ? "领取成功" : outcome.GetFailureText(FailureTexts.Reward));
-        if (gain == null) return;
+        if (rewards == null) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
-        Fly(gain);
+        Fly(rewards);
     }
 
-    void Fly(TaskRewards gain)
+    void Fly(TaskRewards rewards)
     {
-        foreach (var got in Of(gain)) RewardFlight.Send(Scene, got, Widgets.Bounds.Middle);
+        foreach (var reward in ToRewardInfos(rewards)) RewardFlight.Send(Scene, reward, Widgets.Bounds.Middle);
     }
 
-    static IEnumerable<RewardInfo> Of(TaskRewards gain) =>
-        ((RewardInfo[])[RewardInfo.Coins(gain.Coins), RewardInfo.Vouchers(gain.Vouchers),
-            RewardInfo.Experience(gain.Xp)]).Where(static got => got.count > 0);
+    static IEnumerable<RewardInfo> ToRewardInfos(TaskRewards rewards) =>
+        ((RewardInfo[])[RewardInfo.Coins(rewards.Coins), RewardInfo.Vouchers(rewards.Vouchers),
+            RewardInfo.Experience(rewards.Xp)]).Where(static reward => reward.count > 0);
 }

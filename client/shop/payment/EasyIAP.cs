@@ -9,8 +9,8 @@ public sealed class EasyIAP : StoreIAP
     static readonly string[] order =
         [.. Rules.Products.Store.OrderBy(static product => product.amount > 0).Select(static product => product.id)];
 
-    static readonly PerGame<EasyIAP> own = new(static () => new());
-    public static EasyIAP Instance => own.Value;
+    static readonly PerGame<EasyIAP> instance = new(static () => new());
+    public static EasyIAP Instance => instance.Value;
 
     /// <summary>Delivers only one old purchase at each start.</summary>
     protected override IEnumerable<StorePurchase> SelectLatePurchases(IReadOnlyList<StorePurchase> undelivered) =>

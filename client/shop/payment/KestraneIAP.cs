@@ -9,8 +9,8 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     /// </summary>
     const int ChecksBeforeBrowser = 20, PollMilliseconds = 200;
 
-    static readonly PerGame<KestraneIAP> own = new(static () => new());
-    public static KestraneIAP Instance => own.Value;
+    static readonly PerGame<KestraneIAP> instance = new(static () => new());
+    public static KestraneIAP Instance => instance.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Kestrane;
     public override ProductInfo? Pack => null;

@@ -5,8 +5,8 @@ public sealed class NoPayment : PaymentChannel
 {
     const int VouchersForYuan = 10;
 
-    static readonly PerGame<NoPayment> own = new(static () => new());
-    public static NoPayment Instance => own.Value;
+    static readonly PerGame<NoPayment> instance = new(static () => new());
+    public static NoPayment Instance => instance.Value;
 
     public override IReadOnlyList<ProductInfo> Products { get; } =
         [.. RechargeView.Prices.Select(static yuan => new ProductInfo("", "", "", $"￥{yuan}", yuan,

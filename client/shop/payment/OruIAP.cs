@@ -2,8 +2,8 @@ namespace Velmora.Client.Shop;
 
 public sealed class OruIAP() : PublisherIAP("Oru", settling: 1000, staysOpen: false)
 {
-    static readonly PerGame<OruIAP> own = new(static () => new());
-    public static OruIAP Instance => own.Value;
+    static readonly PerGame<OruIAP> instance = new(static () => new());
+    public static OruIAP Instance => instance.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Oru;
 

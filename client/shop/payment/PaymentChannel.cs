@@ -25,10 +25,10 @@ public abstract class PaymentChannel
     /// </summary>
     static readonly PerGame<string> attempt = new(NewAttempt);
 
-    static readonly PerGame<Func<int, Task>> own = new(static () => Task.Delay);
+    static readonly PerGame<Func<int, Task>> current = new(static () => Task.Delay);
 
     /// <summary>Waits for a number of milliseconds. Tests replace it to save time.</summary>
-    public static Func<int, Task> Wait { get => own.Value; set => own.Value = value; }
+    public static Func<int, Task> Wait { get => current.Value; set => current.Value = value; }
 
     /// <summary>Pauses between the checks whether a payment has arrived, in milliseconds.</summary>
     protected static IReadOnlyList<int> CheckDelays { get; } =

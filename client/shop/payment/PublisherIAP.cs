@@ -30,7 +30,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
 
     /// <summary>The publisher's program; null if there is none.</summary>
     static Action<string, string[]>? Program =>
-        Publisher.Bridge ?? (Cloud.Edition.HasStandIns ? SimulatedPublisher.Call : null);
+        Publisher.Bridge ?? (Cloud.Edition.HasStandIns ? SimulatedPublisher.Handle : null);
 
     protected override Task<bool> IsOpen() => Task.FromResult(Program != null);
 
@@ -51,7 +51,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         {
             await Wait(pause);
             if (!payment.IsWatched) return;
-            if (await Look(payment)) return;
+            if (await CheckPayment(payment)) return;
         }
         Engine.Log.Message("达到最大查询次数，支付可能未成功。");
         payment.Answer.TrySetResult(Unknown);
@@ -67,12 +67,12 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         for (int look = 0; look < Looks; look++)
         {
             if (look > 0) await Wait(Pause);
-            if (await Look(payment)) return;
+            if (await CheckPayment(payment)) return;
         }
         payment.Answer.TrySetResult(Unknown);
     }
 
-    async Task<bool> Look(Payment payment)
+    async Task<bool> CheckPayment(Payment payment)
     {
         if (payment.IsPaid) return true;
         if (!await TapDataStorage.Instance.IsPaid(payment.Order) || payment.IsPaid) return payment.IsPaid;
@@ -83,7 +83,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
     }
 
     /// <summary>Handles a message from the program.</summary>
-    public async Task Hear(string method, string text)
+    public async Task HandleMessage(string method, string text)
     {
         if (method == "OnChargeSuccess" + name)
         {

@@ -46,7 +46,7 @@ public abstract class StoreIAP : PaymentChannel
         if (Store is not { } store) return NotOpen;
         string order = await Order(product, title);
         if (store != Store) return Failed;  // another player has signed in, who would be asked for the money
-        int had = Server.CountDelivered(product.Key);
+        int before = Server.CountDelivered(product.Key);
         var answer = new TaskCompletionSource<bool>();
         onBuyProductCallback = (product.id, answer);
         store.Buy(product.id, order);
@@ -57,7 +57,7 @@ public abstract class StoreIAP : PaymentChannel
             for (int look = isPaid == true ? 0 : Looks - 1; look < Looks; look++)
             {
                 await Server.CollectPaid();
-                if (Server.CountDelivered(product.Key) > had) return null;
+                if (Server.CountDelivered(product.Key) > before) return null;
                 if (look < Looks - 1) await Wait(Pause);
             }
             if (isPaid != null) return isPaid == true ? Unknown : Failed;
@@ -85,10 +85,10 @@ public abstract class StoreIAP : PaymentChannel
             onBuyProductCallback!.Value.IsPaid.TrySetResult(true);
             onBuyProductCallback = null;
         }
-        int had = Server.CountDelivered(product.Key);
+        int before = Server.CountDelivered(product.Key);
         if (await Server.CollectPaid() is not { } due || due.Contains(product.Key)) return;
         Store?.Complete(purchase);
-        if (!isAwaited && Server.CountDelivered(product.Key) > had) AnnounceLatePayment();
+        if (!isAwaited && Server.CountDelivered(product.Key) > before) AnnounceLatePayment();
     }
 
     void OnPurchaseFailed(string product)

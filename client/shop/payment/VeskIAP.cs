@@ -4,8 +4,8 @@ public sealed class VeskIAP() : PublisherIAP("Vesk", settling: 3000, staysOpen: 
 {
     const int Cents = 100;
 
-    static readonly PerGame<VeskIAP> own = new(static () => new());
-    public static VeskIAP Instance => own.Value;
+    static readonly PerGame<VeskIAP> instance = new(static () => new());
+    public static VeskIAP Instance => instance.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Vesk;
 

@@ -31,20 +31,21 @@ public static class PaymentSimulator
             ? manner : SimulatorBehaviour.Prompt);
     public static SimulatorBehaviour Manner { get => ownManner.Value; set => ownManner.Value = value; }
 
-    static readonly PerGame<Func<ProductInfo, Task<bool>>> ask = new(static () => Question);
+    static readonly PerGame<Func<ProductInfo, Task<bool>>> ask = new(static () => ConfirmPayment);
 
     /// <summary>Returns whether the player pays.</summary>
     public static Func<ProductInfo, Task<bool>> Ask { get => ask.Value; set => ask.Value = value; }
 
     /// <summary>Asks the player in a dialog on top of the menu.</summary>
-    public static async Task<bool> Question(ProductInfo product)
+    public static async Task<bool> ConfirmPayment(ProductInfo product)
     {
         if (MenuManager.Instance is not { IsDestroyed: false } menu) return false;
-        return await PopUpUI.GetOrCreate(menu.Scene).Ask("充值", new("试用付款：{0}。不会收钱", product.priceString), "支付", "取消");
+        return await PopUpUI.GetOrCreate(menu.Scene).Confirm("充值", new("试用付款：{0}。不会收钱", product.priceString), "支付",
+            "取消");
     }
 
     /// <summary>Sends an answer to the client, in the current manner.</summary>
-    public static async Task Say(Action message, Action wrongMessage)
+    public static async Task Respond(Action message, Action wrongMessage)
     {
         if (Manner == SimulatorBehaviour.Silent) return;
         if (Manner == SimulatorBehaviour.Slow) await PaymentChannel.Wait(SlowDelay);

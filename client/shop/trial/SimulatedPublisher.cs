@@ -7,7 +7,7 @@ namespace Velmora.Client.Shop;
 /// </summary>
 static class SimulatedPublisher
 {
-    public static void Call(string method, string[] values) => _ = Cloud.RunAndLogErrors(() => method switch
+    public static void Handle(string method, string[] values) => _ = Cloud.RunAndLogErrors(() => method switch
     {
         "ShowChargeViewOru" => Charge("Oru", order: values[2], product: values[4]),
         "ShowChargeViewVesk" => Charge("Vesk", order: values[1], product: values[2]),
@@ -23,19 +23,20 @@ static class SimulatedPublisher
         }
         string transaction = "trial-" + order;
         try { await Cloud.Connection.Request(new PayOrderInTestShop(order, product, transaction)); }
-        catch (CloudException refusal) when (refusal.Code != CloudError.NoResponse)
+        catch (CloudException exception) when (exception.Code != CloudError.NoResponse)
         {
-            Cloud.Log(refusal);
+            Cloud.Log(exception);
             await Send("OnChargeFail", "");
             return;
         }
-        await PaymentSimulator.Say(() => _ = Cloud.RunAndLogErrors(() => Success(order)),
+        await PaymentSimulator.Respond(() => _ = Cloud.RunAndLogErrors(() => Success(order)),
             () => _ = Cloud.RunAndLogErrors(() => Success("")));
 
         Task Success(string paid) =>
             Send("OnChargeSuccess",
                 JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));
         Task Send(string callback, string text) =>
-            PaymentChannel.Current is PublisherIAP shop ? shop.Hear(callback + publisher, text) : Task.CompletedTask;
+            PaymentChannel.Current is PublisherIAP shop ? shop.HandleMessage(callback + publisher, text)
+                : Task.CompletedTask;
     }
 }

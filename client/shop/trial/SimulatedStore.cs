@@ -29,22 +29,22 @@ public sealed class SimulatedStore(Preferences preferences) : IStore
         }
         string transaction;
         try { transaction = await Cloud.Connection.Request(new BuyInTestShop(product.Key, payload)); }
-        catch (CloudException refusal) when (refusal.Code != CloudError.NoResponse)
+        catch (CloudException exception) when (exception.Code != CloudError.NoResponse)
         {
-            Cloud.Log(refusal);
+            Cloud.Log(exception);
             PurchaseFailed?.Invoke(product.id);
             return;
         }
         var purchase = new StorePurchase(product.id, transaction, payload);
-        Keep([.. Undelivered, purchase]);
-        await PaymentSimulator.Say(() => Purchased?.Invoke(purchase),
+        Store([.. Undelivered, purchase]);
+        await PaymentSimulator.Respond(() => Purchased?.Invoke(purchase),
             () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
     }
 
     public void Complete(StorePurchase purchase) =>
-        Keep(Undelivered.Where(kept => kept.transaction != purchase.transaction));
+        Store(Undelivered.Where(kept => kept.transaction != purchase.transaction));
 
-    void Keep(IEnumerable<StorePurchase> purchases)
+    void Store(IEnumerable<StorePurchase> purchases)
     {
         preferences.SetText(Kept, JsonSerializer.Serialize(purchases));
         preferences.Save();

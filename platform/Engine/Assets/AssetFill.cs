@@ -28,7 +28,7 @@ public static class AssetFill
 
         void Set(DataNode value, Type type, Action<object> set)
         {
-            if (Make(reader, type, value) is { } made) set(made);
+            if (CreateValue(reader, type, value) is { } made) set(made);
         }
     }
 
@@ -42,7 +42,7 @@ public static class AssetFill
             .Concat(type.GetProperties(Public).Where(p => p.SetMethod is { IsPublic: true }).Select(p => p.Name));
 
     /// <summary>Returns a value of the given type, or null after reporting an error.</summary>
-    static object? Make(IDataReader reader, Type type, DataNode data)
+    static object? CreateValue(IDataReader reader, Type type, DataNode data)
     {
         if (type == typeof(string) && data.IsText) return data.Text;
         if (type == typeof(int) && data.IsNumber
@@ -73,7 +73,7 @@ public static class AssetFill
         {
             var all = (IDictionary)Activator.CreateInstance(type)!;
             foreach (var (name, value) in data.Fields)
-                if (Make(reader, type.GenericTypeArguments[1], value) is { } made) all[name] = made;
+                if (CreateValue(reader, type.GenericTypeArguments[1], value) is { } made) all[name] = made;
             return all;
         }
         if (type.IsClass && type != typeof(string) && data.IsObject)
@@ -92,7 +92,7 @@ public static class AssetFill
 
     static Array MakeArray(IDataReader reader, Type element, DataNode data)
     {
-        var made = data.Items.Select(item => Make(reader, element, item)).OfType<object>().ToArray();
+        var made = data.Items.Select(item => CreateValue(reader, element, item)).OfType<object>().ToArray();
         var array = Array.CreateInstance(element, made.Length);
         made.CopyTo(array, 0);
         return array;

@@ -18,7 +18,7 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
     /// <summary>
     /// Returns a text for the client, such as the name of the entity's look, or "" if the data have none.
     /// </summary>
-    public string Note(string name) => notes.GetValueOrDefault(name, "");
+    public string GetNote(string name) => notes.GetValueOrDefault(name, "");
 
     internal void SetNote(string name, string text) => notes[name] = text;
 

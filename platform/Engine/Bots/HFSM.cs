@@ -45,32 +45,32 @@ public static class HFSM
         {
             agent.Heard = 0;
             agent.State = agent.Left = -1;
-            Go(frame, entity, ref agent, graph, graph.Start);
+            ChangeState(frame, entity, ref agent, graph, graph.Start);
         }
-        else if (FindWay(frame, entity, ref agent, graph) is { } way)
-            Go(frame, entity, ref agent, graph, way.To < 0 ? agent.Left : way.To);
+        else if (FindTransition(frame, entity, ref agent, graph) is { } transition)
+            ChangeState(frame, entity, ref agent, graph, transition.To < 0 ? agent.Left : transition.To);
         agent.Tick = frame.Tick;
         foreach (var action in graph.States[agent.State].Do) action.Update(frame, entity);
         agent.Heard = 0;
     }
 
-    static BotGraph.Transition? FindWay(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph)
+    static BotGraph.Transition? FindTransition(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph)
     {
         Span<int> chain = stackalloc int[BotGraph.MaxDepth];
         for (int state = agent.State; state >= 0; state = graph.States[state].Parent)
             chain[graph.States[state].Depth] = state;
         for (int depth = 0; depth <= graph.States[agent.State].Depth; depth++)
-            foreach (var way in graph.States[chain[depth]].Transitions)
-                if (IsOpen(frame, entity, ref agent, way, agent.Entered[depth])) return way;
+            foreach (var transition in graph.States[chain[depth]].Transitions)
+                if (IsOpen(frame, entity, ref agent, transition, agent.Entered[depth])) return transition;
         return null;
     }
 
-    static bool IsOpen(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Transition way, int entered)
+    static bool IsOpen(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Transition transition, int entered)
     {
-        if (way.Event >= 0 && (agent.Heard >> way.Event & 1) == 0) return false;
-        Fp after = way.AfterKey >= 0 ? (int)agent.Blackboard[way.AfterKey] : way.After;
+        if (transition.Event >= 0 && (agent.Heard >> transition.Event & 1) == 0) return false;
+        Fp after = transition.AfterKey >= 0 ? (int)agent.Blackboard[transition.AfterKey] : transition.After;
         if (after > 0 && (frame.Tick - entered) * frame.DeltaTime < after) return false;
-        foreach (var (decision, isNot) in way.If)
+        foreach (var (decision, isNot) in transition.If)
             if (decision.Decide(frame, entity) == isNot) return false;
         return true;
     }
@@ -78,7 +78,7 @@ public static class HFSM
     /// <summary>
     /// Enters a state together with the inactive states around it, and then the inner states that they start with.
     /// </summary>
-    static void Go(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target)
+    static void ChangeState(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target)
     {
         if (target < 0) target = graph.Start;
         int from = agent.State;

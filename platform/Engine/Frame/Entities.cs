@@ -26,7 +26,7 @@ public sealed unsafe partial class Frame
         }
         head->Alive.Set(index);
         head->Top = Math.Max(head->Top, index + 1);
-        head->MostTop = Math.Max(head->MostTop, head->Top);
+        head->MaxTop = Math.Max(head->MaxTop, head->Top);
         return new(index, ++head->Version[index]);
     }
 
@@ -159,23 +159,23 @@ public sealed unsafe partial class Frame
     // ---- queries
 
     public EntityQuery All() => Walk(Alive, Alive, Alive, Alive, Alive, Alive);
-    public EntityQuery With<A>() where A : unmanaged => Walk(Of<A>(), Alive, Alive, Alive, Alive, Alive);
+    public EntityQuery With<A>() where A : unmanaged => Walk(GetBits<A>(), Alive, Alive, Alive, Alive, Alive);
     public EntityQuery With<A, B>() where A : unmanaged where B : unmanaged =>
-        Walk(Of<A>(), Of<B>(), Alive, Alive, Alive, Alive);
+        Walk(GetBits<A>(), GetBits<B>(), Alive, Alive, Alive, Alive);
     public EntityQuery With<A, B, C>() where A : unmanaged where B : unmanaged where C : unmanaged =>
-        Walk(Of<A>(), Of<B>(), Of<C>(), Alive, Alive, Alive);
+        Walk(GetBits<A>(), GetBits<B>(), GetBits<C>(), Alive, Alive, Alive);
     public EntityQuery With<A, B, C,
         D>() where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
-        Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Alive, Alive);
+        Walk(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), Alive, Alive);
     public EntityQuery With<A, B, C, D, E>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged =>
-        Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Of<E>(), Alive);
+        Walk(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), GetBits<E>(), Alive);
     public EntityQuery With<A, B, C, D, E, F>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged where F : unmanaged =>
-        Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Of<E>(), Of<F>());
+        Walk(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), GetBits<E>(), GetBits<F>());
 
     ulong* Alive => head->Alive.Word;
-    ulong* Of<T>() where T : unmanaged => Pool<T>()->Has.Word;
+    ulong* GetBits<T>() where T : unmanaged => Pool<T>()->Has.Word;
 
     EntityQuery Walk(ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f) => new(this, a, b, c, d, e, f);
 

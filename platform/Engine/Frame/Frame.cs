@@ -229,7 +229,7 @@ public sealed unsafe partial class Frame : IDisposable
     {
         IsVerified = other.IsVerified;
         int top = Math.Max(head->Top, other.head->Top);
-        int versions = Math.Max(head->MostTop, other.head->MostTop);
+        int versions = Math.Max(head->MaxTop, other.head->MaxTop);
         Copy(other, 0, sizeof(FrameHead) - (MaxEntities - versions) * sizeof(int));
         Copy(other, layout.Globals, Rules.GlobalsSize);
         foreach (var kind in layout.Kinds)

@@ -44,39 +44,39 @@ public sealed unsafe partial class Frame
 
     public byte[] Save()
     {
-        var to = new FrameWriter();
-        to.Bytes((byte*)head, sizeof(FrameHead));
-        GlobalsShape.Save(to, Heap, GlobalsMemory);
+        var writer = new FrameWriter();
+        writer.Bytes((byte*)head, sizeof(FrameHead));
+        GlobalsShape.Save(writer, Heap, GlobalsMemory);
         foreach (var kind in layout.Kinds)
             foreach (var entity in All())
             {
                 byte* component = FindRaw(kind, entity.Index);
-                to.Int(component == null ? 0 : 1);
-                if (component != null) kind.Shape.Save(to, Heap, component);
+                writer.Int(component == null ? 0 : 1);
+                if (component != null) kind.Shape.Save(writer, Heap, component);
             }
-        ContactsShape.Save(to, Heap, (byte*)&head->Contacts);
+        ContactsShape.Save(writer, Heap, (byte*)&head->Contacts);
         foreach (var record in records)
         {
-            to.Int(record == null ? -1 : Bytes(record).Length);
-            to.Bytes(Bytes(record));
+            writer.Int(record == null ? -1 : Bytes(record).Length);
+            writer.Bytes(Bytes(record));
         }
-        return to.ToArray();
+        return writer.ToArray();
     }
 
     /// <summary>Loads a saved frame of the same match. This frame must be new.</summary>
     public void Load(byte[] saved)
     {
-        var from = new FrameReader(saved);
-        from.Bytes((byte*)head, sizeof(FrameHead));
-        GlobalsShape.Load(from, Heap, GlobalsMemory);
+        var reader = new FrameReader(saved);
+        reader.Bytes((byte*)head, sizeof(FrameHead));
+        GlobalsShape.Load(reader, Heap, GlobalsMemory);
         foreach (var kind in layout.Kinds)
             foreach (var entity in All())
-                if (from.Int() != 0) kind.Shape.Load(from, Heap, Place(kind, entity));
-        ContactsShape.Load(from, Heap, (byte*)&head->Contacts);
+                if (reader.Int() != 0) kind.Shape.Load(reader, Heap, Place(kind, entity));
+        ContactsShape.Load(reader, Heap, (byte*)&head->Contacts);
         for (int slot = 0; slot < MaxPlayers; slot++)
         {
-            int length = from.Int();
-            records[slot] = length < 0 ? null : BitStream.Read(Rules.NewRecord(), from.Take(length));
+            int length = reader.Int();
+            records[slot] = length < 0 ? null : BitStream.Read(Rules.NewRecord(), reader.ReadBytes(length));
         }
         IsVerified = true;
     }

@@ -55,12 +55,12 @@ public readonly unsafe struct Heap
     public int New(int elementSize, int capacity)
     {
         capacity = Math.Max(capacity, 1);
-        int handle = Take(sizeof(ListHead));
+        int handle = AllocateBlock(sizeof(ListHead));
         var list = (ListHead*)(Base + handle);
         *list = default;
         list->ElementSize = elementSize;
         list->Capacity = list->First = capacity;
-        list->Block = Take(elementSize * capacity);
+        list->Block = AllocateBlock(elementSize * capacity);
         return handle;
     }
 
@@ -103,14 +103,14 @@ public readonly unsafe struct Heap
         {
             var list = List(handle);
             int next = list->Retired, size = list->ElementSize;
-            Give(list->Block, size * list->First);
+            ReleaseBlock(list->Block, size * list->First);
             for (int block = list->More, length = list->First; block != 0; length *= 2)
             {
                 int more = *(int*)(Base + block);
-                Give(block, Unit + size * length);
+                ReleaseBlock(block, Unit + size * length);
                 block = more;
             }
-            Give(handle, sizeof(ListHead));
+            ReleaseBlock(handle, sizeof(ListHead));
             handle = next;
         }
         head->Retired = EndOfChain;
@@ -128,7 +128,7 @@ public readonly unsafe struct Heap
 
     void Grow(ListHead* list)
     {
-        int block = Take(Unit + list->ElementSize * list->Capacity);
+        int block = AllocateBlock(Unit + list->ElementSize * list->Capacity);
         *(int*)(Base + block) = 0;
         int* link = &list->More;
         while (*link != 0) link = (int*)(Base + *link);
@@ -151,7 +151,7 @@ public readonly unsafe struct Heap
         return shift * 4 + quarter + 1;
     }
 
-    int Take(int bytes)
+    int AllocateBlock(int bytes)
     {
         int c = SizeClass(Math.Max(bytes, 1), out int size), block = head->Free[c];
         if (block != 0)
@@ -165,7 +165,7 @@ public readonly unsafe struct Heap
         return block;
     }
 
-    void Give(int block, int bytes)
+    void ReleaseBlock(int block, int bytes)
     {
         int c = SizeClass(Math.Max(bytes, 1), out _);
         *(int*)(Base + block) = head->Free[c];

@@ -55,7 +55,7 @@ unsafe struct PoolHead
 unsafe struct FrameHead
 {
     public int Tick, PlayerCount;
-    public int Top, MostTop;                        // index after the last entity: now, and the maximum so far
+    public int Top, MaxTop;                        // index after the last entity: now, and the maximum so far
     public Fp DeltaTime;
     public FrameRandom Random;
     public ulong Systems;           // enabled systems, one bit each

@@ -15,26 +15,26 @@ public static class Log
         public int Errors;
     }
 
-    static readonly PerGame<State> own = new(static () => new());
+    static readonly PerGame<State> current = new(static () => new());
 
     /// <summary>Keeps warnings off the console, for processes that run many players.</summary>
-    public static ref bool IsForErrors => ref own.Value.IsForErrors;
+    public static ref bool IsForErrors => ref current.Value.IsForErrors;
 
     /// <summary>Raised for every line, repeated ones included, on the thread that logs it.</summary>
-    public static event Action<LogKind, string>? LineLogged { add => own.Value.Heard += value; remove =>
-        own.Value.Heard -= value; }
+    public static event Action<LogKind, string>? LineLogged { add => current.Value.Heard += value; remove =>
+        current.Value.Heard -= value; }
 
     /// <summary>
     /// Number of errors since the start, repeated ones included. Tests and tools fail a match if it has any.
     /// </summary>
-    public static int Errors => own.Value.Errors;
+    public static int Errors => current.Value.Errors;
 
     public static void Error(string text) => Error(text, same: text);
 
     /// <param name="same">identifies similar errors: only the first of them is written to the console</param>
     public static void Error(string text, string same)
     {
-        Interlocked.Increment(ref own.Value.Errors);
+        Interlocked.Increment(ref current.Value.Errors);
         Notify(LogKind.Error, text);
         WriteOnce("error: " + text, same);
     }
@@ -54,13 +54,13 @@ public static class Log
     /// </summary>
     static void Notify(LogKind kind, string text)
     {
-        try { own.Value.Heard?.Invoke(kind, text); }
+        try { current.Value.Heard?.Invoke(kind, text); }
         catch (Exception exception) { WriteOnce("error: " + exception, exception.Message); }
     }
 
     static void WriteOnce(string line, string same)
     {
-        var written = own.Value.Written;
+        var written = current.Value.Written;
         lock (written)
             if (written.Count < 1000 && written.Add(same)) Console.Error.WriteLine(line);
     }

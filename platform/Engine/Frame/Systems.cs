@@ -61,8 +61,8 @@ sealed class SystemList
         // Prepared here, because doing it when a signal is first raised would cause a delay in the middle of a fight.
         foreach (var signal in All.SelectMany(s => s.GetType().GetInterfaces()).Distinct())
         {
-            GameSystem[] heard = [.. All.Where(signal.IsInstanceOfType)];
-            Array.Copy(heard, bySignal[signal] = Array.CreateInstance(signal, heard.Length), heard.Length);
+            GameSystem[] systems = [.. All.Where(signal.IsInstanceOfType)];
+            Array.Copy(systems, bySignal[signal] = Array.CreateInstance(signal, systems.Length), systems.Length);
         }
     }
 

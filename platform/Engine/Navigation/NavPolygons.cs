@@ -49,13 +49,13 @@ public sealed class NavPolygons
 
     static Portal? FindDoor(int to, (FpVec2 From, FpVec2 To) here, (FpVec2 From, FpVec2 To) there)
     {
-        var way = here.To - here.From;
-        if (FpVec2.FullCross(way, there.From - here.From) != 0 || FpVec2.FullCross(way, there.To - here.From) != 0)
+        var edge = here.To - here.From;
+        if (FpVec2.FullCross(edge, there.From - here.From) != 0 || FpVec2.FullCross(edge, there.To - here.From) != 0)
             return null;
         // The edges of neighbouring polygons run in opposite directions.
-        var right = FpVec2.FullDot(way, there.To - here.From) > 0 ? there.To : here.From;
-        var left = FpVec2.FullDot(way, there.From - here.To) < 0 ? there.From : here.To;
-        return FpVec2.FullDot(way, left - right) > 0 ? new(to, left, right) : null;
+        var right = FpVec2.FullDot(edge, there.To - here.From) > 0 ? there.To : here.From;
+        var left = FpVec2.FullDot(edge, there.From - here.To) < 0 ? there.From : here.To;
+        return FpVec2.FullDot(edge, left - right) > 0 ? new(to, left, right) : null;
     }
 
     /// <summary>
@@ -64,7 +64,7 @@ public sealed class NavPolygons
     /// </summary>
     internal int Find(ref FpVec2 point, ulong regions)
     {
-        var at = new FpVec2(Within(point.X), Within(point.Y));
+        var at = new FpVec2(Clamp(point.X), Clamp(point.Y));
         for (Fp around = Fp.One; ; around = Fp.Max)
         {
             int best = -1;
@@ -91,18 +91,18 @@ public sealed class NavPolygons
     /// </summary>
     static readonly Fp farthest = 10_000;
 
-    static Fp Within(Fp value) => FpMath.Min(FpMath.Max(value, -farthest), farthest);
+    static Fp Clamp(Fp value) => FpMath.Min(FpMath.Max(value, -farthest), farthest);
 
     static FpVec2 Nearest(FpVec2[] points, FpVec2 at)
     {
         bool inside = true;
         for (int i = 0; i < points.Length; i++)
         {
-            FpVec2 from = points[i], way = points[(i + 1) % points.Length] - from, to = at - from;
-            if (FpVec2.FullCross(way, to) >= 0) continue;           // on the inner side of this edge
+            FpVec2 from = points[i], edge = points[(i + 1) % points.Length] - from, to = at - from;
+            if (FpVec2.FullCross(edge, to) >= 0) continue;           // on the inner side of this edge
             inside = false;
-            long along = FpVec2.FullDot(way, to), whole = FpVec2.FullDot(way, way);
-            if (along >= 0 && along <= whole) return from + Part(way, along, whole);
+            long along = FpVec2.FullDot(edge, to), whole = FpVec2.FullDot(edge, edge);
+            if (along >= 0 && along <= whole) return from + Part(edge, along, whole);
         }
         if (inside) return at;
         var corner = points[0];
@@ -111,9 +111,9 @@ public sealed class NavPolygons
         return corner;
     }
 
-    internal static FpVec2 Part(FpVec2 way, long part, long whole)
+    internal static FpVec2 Part(FpVec2 offset, long part, long whole)
     {
         long ratio = FpMath.Ratio(part, whole);
-        return new(new(way.X.Raw * ratio >> FpMath.Fine), new(way.Y.Raw * ratio >> FpMath.Fine));
+        return new(new(offset.X.Raw * ratio >> FpMath.Fine), new(offset.Y.Raw * ratio >> FpMath.Fine));
     }
 }

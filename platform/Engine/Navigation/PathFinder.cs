@@ -41,10 +41,10 @@ sealed class PathFinder(NavPolygons ways)
     {
         search++;
         openCount = 0;
-        Reach(last, new() { Entry = goal, Whole = FpVec2.Distance(goal, start) });
+        AddStep(last, new() { Entry = goal, Whole = FpVec2.Distance(goal, start) });
         while (openCount > 0)
         {
-            int here = TakeBest();
+            int here = RemoveBest();
             if (here == first) return true;
             ref var step = ref steps[here];
             foreach (ref readonly var door in ways[here].Doors.AsSpan())
@@ -52,7 +52,7 @@ sealed class PathFinder(NavPolygons ways)
                 if (!ways[door.To].IsOpen(regions)) continue;
                 var entry = Through(door, step.Entry, start);
                 var walked = step.Walked + FpVec2.Distance(step.Entry, entry);
-                Reach(door.To, new()
+                AddStep(door.To, new()
                 {
                     Entry = entry, Walked = walked, Whole = walked + FpVec2.Distance(entry, start), Next = here,
                     Door = door,
@@ -62,7 +62,7 @@ sealed class PathFinder(NavPolygons ways)
         return false;
     }
 
-    void Reach(int polygon, Step step)
+    void AddStep(int polygon, Step step)
     {
         ref var known = ref steps[polygon];
         bool isNew = known.Search != search;
@@ -73,7 +73,7 @@ sealed class PathFinder(NavPolygons ways)
         known.Search = search;
     }
 
-    int TakeBest()
+    int RemoveBest()
     {
         int best = 0;
         for (int i = 1; i < openCount; i++)

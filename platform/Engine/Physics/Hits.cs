@@ -17,8 +17,8 @@ public readonly struct Hit2D
     internal Hit2D(in BodySnapshot body, long distance, long fromX, long fromY, long wayX, long wayY)
         : this(body.Entity.Index, distance, fromX, fromY, wayX, wayY) => Entity = body.Entity;
 
-    internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 way)
-        : this(Wall + outline, distance, from.X.Raw, from.Y.Raw, way.X.Raw, way.Y.Raw) { }
+    internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 normal)
+        : this(Wall + outline, distance, from.X.Raw, from.Y.Raw, normal.X.Raw, normal.Y.Raw) { }
 
     Hit2D(int number, long distance, long fromX, long fromY, long wayX, long wayY)
     {

@@ -50,19 +50,19 @@ public sealed partial class Physics2D
         hits.Begin();
         int allowed = Mark(layerMask, kinds);
         long x = from.X.Raw, y = from.Y.Raw;
-        var way = to - from;
-        FpVec2 direction = way.Normalized, low = new(FpMath.Min(from.X, to.X), FpMath.Min(from.Y, to.Y));
-        foreach (int i in boxes.Overlapping(low.X.Raw, low.Y.Raw, low.X.Raw + Math.Abs(way.X.Raw),
-            low.Y.Raw + Math.Abs(way.Y.Raw), allowed))
+        var offset = to - from;
+        FpVec2 direction = offset.Normalized, low = new(FpMath.Min(from.X, to.X), FpMath.Min(from.Y, to.Y));
+        foreach (int i in boxes.Overlapping(low.X.Raw, low.Y.Raw, low.X.Raw + Math.Abs(offset.X.Raw),
+            low.Y.Raw + Math.Abs(offset.Y.Raw), allowed))
         {
             ref readonly var body = ref bodies[i];
             if (!frame.Exists(body.Entity)) continue;
             if (body.IsNear(x, y, 0, out long distance, out long wayX, out long wayY))
                 hits.Add(new(body, 0, x, y, wayX, wayY));
-            else if (body.IsOnLine(x, y, direction.X.Raw, direction.Y.Raw, way.Length.Raw, out distance))
+            else if (body.IsOnLine(x, y, direction.X.Raw, direction.Y.Raw, offset.Length.Raw, out distance))
                 hits.Add(new(body, distance, x, y, direction.X.Raw, direction.Y.Raw));
         }
-        if ((WallMark & ~allowed) == 0) frame.Map.Walls.OnLine(from, direction, way.Length, hits);
+        if ((WallMark & ~allowed) == 0) frame.Map.Walls.OnLine(from, direction, offset.Length, hits);
         return hits.Found;
     }
 

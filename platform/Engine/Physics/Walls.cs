@@ -47,8 +47,8 @@ public sealed class Walls
     {
         for (int i = 0, n = points.Length; i < n; i++)
         {
-            FpVec2 before = points[(i + n - 1) % n], from = points[i], way = points[(i + 1) % n] - from;
-            yield return new(number, from, way, from - before, new FpVec2(-way.Y, way.X).Normalized);
+            FpVec2 before = points[(i + n - 1) % n], from = points[i], edge = points[(i + 1) % n] - from;
+            yield return new(number, from, edge, from - before, new FpVec2(-edge.Y, edge.X).Normalized);
         }
     }
 
@@ -69,10 +69,10 @@ public sealed class Walls
         return inside;
     }
 
-    static bool IsAbove(FpVec2 from, FpVec2 way, FpVec2 point)
+    static bool IsAbove(FpVec2 from, FpVec2 edge, FpVec2 point)
     {
         var to = point - from;
-        return to.X >= 0 != to.X >= way.X && way.X > 0 == FpVec2.FullCross(way, to) < 0;
+        return to.X >= 0 != to.X >= edge.X && edge.X > 0 == FpVec2.FullCross(edge, to) < 0;
     }
 
     public bool IsGround(FpVec2 point)
@@ -116,10 +116,10 @@ public sealed class Walls
         var shortest = Fp.Max;
         foreach (ref readonly var wall in walls.AsSpan())
         {
-            FpVec2 to = point - wall.From, way = wall.Way;
-            long along = Math.Clamp(FpVec2.FullDot(to, way), 0, FpVec2.FullDot(way, way));
+            FpVec2 to = point - wall.From, edge = wall.Way;
+            long along = Math.Clamp(FpVec2.FullDot(to, edge), 0, FpVec2.FullDot(edge, edge));
             var nearest = along == 0 ? FpVec2.Zero
-                : way * new Fp(FpMath.Ratio(along, FpVec2.FullDot(way, way)) >> FpMath.Fine - Fp.Bits);
+                : edge * new Fp(FpMath.Ratio(along, FpVec2.FullDot(edge, edge)) >> FpMath.Fine - Fp.Bits);
             var distance = (to - nearest).Length;
             if (distance >= shortest) continue;
             shortest = distance;

@@ -20,10 +20,10 @@ public sealed class BitStream
     public bool IsWriting { get; }
     public bool IsReading => !IsWriting;
 
-    public static byte[] Write(IWire thing)
+    public static byte[] Write(IWire message)
     {
         var stream = new BitStream(new byte[Capacity], Capacity, writing: true);
-        thing.Serialize(stream);
+        message.Serialize(stream);
         return stream.buffer[..((stream.at + 7) / 8)];
     }
 

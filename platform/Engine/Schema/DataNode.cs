@@ -41,11 +41,11 @@ public sealed class DataNode
     /// </summary>
     public DataNode? Find(params ReadOnlySpan<string> path)
     {
-        var at = this;
+        var node = this;
         foreach (string step in path)
-            if ((at.IsList ? at.Items.ElementAtOrDefault(int.Parse(step)) : at[step]) is { } next) at = next;
-            else if (!at.IsObject || !int.TryParse(step, out _)) return null;
-        return at;
+            if ((node.IsList ? node.Items.ElementAtOrDefault(int.Parse(step)) : node[step]) is { } next) node = next;
+            else if (!node.IsObject || !int.TryParse(step, out _)) return null;
+        return node;
     }
 
     public override string ToString() => $"{File}:{Line}";

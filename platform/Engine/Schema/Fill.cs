@@ -10,9 +10,9 @@ public interface IDataReader
     /// Returns the ID of an asset. A name without a slash belongs to the folder
     /// of its file. If there is none, reports an error and returns 0.
     /// </summary>
-    long Resolve(string name, Type assetClass, DataNode at);
+    long Resolve(string name, Type assetClass, DataNode node);
 
-    void ReportError(DataNode at, string fix);
+    void ReportError(DataNode node, string fix);
 }
 
 /// <summary>

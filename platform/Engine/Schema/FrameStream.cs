@@ -30,11 +30,11 @@ public sealed unsafe class FrameReader(byte[] buffer)
 
     public int Left => buffer.Length - at;
 
-    public int Int() => BinaryPrimitives.ReadInt32LittleEndian(Take(4));
+    public int Int() => BinaryPrimitives.ReadInt32LittleEndian(ReadBytes(4));
 
-    public void Bytes(byte* data, int count) => Take(count).CopyTo(new Span<byte>(data, count));
+    public void Bytes(byte* data, int count) => ReadBytes(count).CopyTo(new Span<byte>(data, count));
 
-    public ReadOnlySpan<byte> Take(int count)
+    public ReadOnlySpan<byte> ReadBytes(int count)
     {
         if (count < 0 || count > Left) throw new InvalidDataException("the saved frame ends too early");
         at += count;

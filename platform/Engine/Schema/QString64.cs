@@ -47,20 +47,20 @@ public unsafe struct QString64 : IEquatable<QString64>
 
     public override readonly string ToString() => new(Units);
 
-    internal void Save(FrameWriter to)
+    internal void Save(FrameWriter writer)
     {
         ushort count = ByteCount;
-        to.Bytes((byte*)&count, 2);
-        to.Bytes(MemoryMarshal.AsBytes(Units));
+        writer.Bytes((byte*)&count, 2);
+        writer.Bytes(MemoryMarshal.AsBytes(Units));
     }
 
-    internal void Load(FrameReader from)
+    internal void Load(FrameReader reader)
     {
         ushort bytes;
-        from.Bytes((byte*)&bytes, 2);
+        reader.Bytes((byte*)&bytes, 2);
         if (bytes > MaxUnits * 2) throw new InvalidDataException($"a short text can't have {bytes} bytes");
         this = default;
-        var read = MemoryMarshal.Cast<byte, char>(from.Take(bytes));
+        var read = MemoryMarshal.Cast<byte, char>(reader.ReadBytes(bytes));
         ByteCount = bytes;
         for (int i = 0; i < read.Length; i++) units[i] = read[i];
     }

@@ -44,9 +44,9 @@ public sealed unsafe partial class Shape
 
     static class Cache<T>
     {
-        public static readonly Shape Value = Make();
+        public static readonly Shape Value = Create();
 
-        static Shape Make()
+        static Shape Create()
         {
             if (typeof(IRecord).IsAssignableFrom(typeof(T)))
                 return (Shape)typeof(Shape).GetMethod(nameof(OfRecord),

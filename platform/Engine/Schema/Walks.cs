@@ -6,101 +6,101 @@ namespace Velmora.Engine;
 /// <summary>Operations that need names or wire order: saving, loading, printing and comparing.</summary>
 public sealed unsafe partial class Shape
 {
-    public void Save(FrameWriter to, Heap heap, byte* at)
+    public void Save(FrameWriter writer, Heap heap, byte* at)
     {
         switch (Kind)
         {
             case ShapeKind.Record:
-                foreach (var member in Members) member.Shape.Save(to, heap, at + member.At);
+                foreach (var member in Members) member.Shape.Save(writer, heap, at + member.At);
                 break;
             case ShapeKind.Array:
-                for (int i = 0; i < Length; i++) Element!.Save(to, heap, at + i * Element.Size);
+                for (int i = 0; i < Length; i++) Element!.Save(writer, heap, at + i * Element.Size);
                 break;
             case ShapeKind.Union:
-                to.Int(*(int*)at);
-                Active(at)?.Save(to, heap, at + 8);
+                writer.Int(*(int*)at);
+                Active(at)?.Save(writer, heap, at + 8);
                 break;
             case ShapeKind.List or ShapeKind.Map:
                 int list = *(int*)at;
-                to.Int(list == 0 ? -1 : heap.Count(list));
-                for (int i = 0, count = heap.Count(list); i < count; i++) Element!.Save(to, heap, heap.At(list, i));
+                writer.Int(list == 0 ? -1 : heap.Count(list));
+                for (int i = 0, count = heap.Count(list); i < count; i++) Element!.Save(writer, heap, heap.At(list, i));
                 break;
             case ShapeKind.Bool:
-                to.Int(*at);
+                writer.Int(*at);
                 break;
             case ShapeKind.Text:
-                ((QString64*)at)->Save(to);
+                ((QString64*)at)->Save(writer);
                 break;
             default:
-                to.Bytes(at, Size);
+                writer.Bytes(at, Size);
                 break;
         }
     }
 
-    public void Load(FrameReader from, Heap heap, byte* at)
+    public void Load(FrameReader reader, Heap heap, byte* at)
     {
         switch (Kind)
         {
             case ShapeKind.Record:
-                foreach (var member in Members) member.Shape.Load(from, heap, at + member.At);
+                foreach (var member in Members) member.Shape.Load(reader, heap, at + member.At);
                 break;
             case ShapeKind.Array:
-                for (int i = 0; i < Length; i++) Element!.Load(from, heap, at + i * Element.Size);
+                for (int i = 0; i < Length; i++) Element!.Load(reader, heap, at + i * Element.Size);
                 break;
             case ShapeKind.Union:
-                int tag = from.Int();
+                int tag = reader.Int();
                 if (tag < 0 || tag > Members.Length) throw new InvalidDataException($"{Name} has no member {tag}");
                 new Span<byte>(at, Size).Clear();
                 *(int*)at = tag;
-                Active(at)?.Load(from, heap, at + 8);
+                Active(at)?.Load(reader, heap, at + 8);
                 break;
             case ShapeKind.List or ShapeKind.Map:
-                int count = from.Int();
-                if (count < -1 || count > from.Left)
+                int count = reader.Int();
+                if (count < -1 || count > reader.Left)
                     throw new InvalidDataException($"a list can't have {count} entries");
                 int list = count < 0 ? 0 : heap.New(Element!.Size, count);
-                for (int i = 0; i < count; i++) Element!.Load(from, heap, heap.Append(list));
+                for (int i = 0; i < count; i++) Element!.Load(reader, heap, heap.Append(list));
                 *(int*)at = list;
                 break;
             case ShapeKind.Bool:
-                *at = from.Int() != 0 ? (byte)1 : (byte)0;
+                *at = reader.Int() != 0 ? (byte)1 : (byte)0;
                 break;
             case ShapeKind.Text:
-                ((QString64*)at)->Load(from);
+                ((QString64*)at)->Load(reader);
                 break;
             default:
-                from.Bytes(at, Size);
+                reader.Bytes(at, Size);
                 break;
         }
     }
 
     /// <summary>Prints a record as text, one field per line.</summary>
-    public void Print(StringBuilder to, Heap heap, byte* at, string name, int depth = 0)
+    public void Print(StringBuilder text, Heap heap, byte* at, string name, int depth = 0)
     {
-        to.Append(' ', depth * 2).Append(name);
+        text.Append(' ', depth * 2).Append(name);
         switch (Kind)
         {
             case ShapeKind.Record:
-                to.Append('\n');
-                foreach (var member in Members) member.Shape.Print(to, heap, at + member.At, member.Name, depth + 1);
+                text.Append('\n');
+                foreach (var member in Members) member.Shape.Print(text, heap, at + member.At, member.Name, depth + 1);
                 break;
             case ShapeKind.Array:
-                to.Append('\n');
-                for (int i = 0; i < Length; i++) Element!.Print(to, heap, at + i * Element.Size, $"[{i}]", depth + 1);
+                text.Append('\n');
+                for (int i = 0; i < Length; i++) Element!.Print(text, heap, at + i * Element.Size, $"[{i}]", depth + 1);
                 break;
             case ShapeKind.Union:
-                to.Append('\n');
+                text.Append('\n');
                 int tag = *(int*)at;
-                if (Active(at) is { } active) active.Print(to, heap, at + 8, Members[tag - 1].Name, depth + 1);
+                if (Active(at) is { } active) active.Print(text, heap, at + 8, Members[tag - 1].Name, depth + 1);
                 break;
             case ShapeKind.List or ShapeKind.Map:
                 int list = *(int*)at;
-                to.Append(list == 0 ? " none\n" : $" {heap.Count(list)}\n");
+                text.Append(list == 0 ? " none\n" : $" {heap.Count(list)}\n");
                 for (int i = 0, count = heap.Count(list); i < count; i++)
-                    Element!.Print(to, heap, heap.At(list, i), $"[{i}]", depth + 1);
+                    Element!.Print(text, heap, heap.At(list, i), $"[{i}]", depth + 1);
                 break;
             default:
-                to.Append(" : ").Append(Text(at)).Append('\n');
+                text.Append(" : ").Append(Text(at)).Append('\n');
                 break;
         }
     }

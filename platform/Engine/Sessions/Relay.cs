@@ -18,24 +18,24 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     /// <param name="pause">ticks per item on average</param>
     sealed class ThrottledQueue(int pause)
     {
-        const int AtOnce = 10, MostWaiting = 100;   // only a broken client sends more
+        const int MaxBurst = 10, MaxWaiting = 100;   // only a broken client sends more
 
         readonly Queue<(IWire Thing, int From)> waiting = new();
-        int saved = pause * AtOnce;
+        int saved = pause * MaxBurst;
 
         /// <param name="from">the first tick that may contain it</param>
         /// <exception cref="InvalidDataException">The item is too large for any tick. It has to be rejected here: when
         /// a tick closes, the
         /// error would affect all players.</exception>
-        public void Add(IWire thing, int from)
+        public void Add(IWire message, int from)
         {
-            _ = BitStream.Write(thing);
-            if (waiting.Count < MostWaiting) waiting.Enqueue((thing, from));
+            _ = BitStream.Write(message);
+            if (waiting.Count < MaxWaiting) waiting.Enqueue((message, from));
         }
 
         public IWire? Next(int tick)
         {
-            saved = Math.Min(saved + 1, pause * AtOnce);
+            saved = Math.Min(saved + 1, pause * MaxBurst);
             if (saved < pause || !waiting.TryPeek(out var next) || next.From > tick) return null;
             saved -= pause;
             return waiting.Dequeue().Thing;

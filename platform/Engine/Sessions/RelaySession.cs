@@ -59,8 +59,8 @@ public interface IRelayLink
 /// </summary>
 public sealed class RelaySession : Session
 {
-    const int SafeMargin = 2, MostAhead = 60;
-    const int MostAtOnce =
+    const int SafeMargin = 2, MaxTicksAhead = 60;
+    const int MaxTicksPerUpdate =
         250;   // ticks per update: a late client catches up in steps, so that its window stays responsive
     const double Fading = .98;    // how much of a burst still counts in the next rendered frame
 
@@ -122,8 +122,8 @@ public sealed class RelaySession : Session
         link.Update(seconds);
         if (link.Next <= Verified.Tick) StartAgain();
         int before = Verified.Tick;
-        while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
-        bool changed = Verified.Tick != before, isFull = Verified.Tick == before + MostAtOnce;
+        while (Verified.Tick < before + MaxTicksPerUpdate && link.Receive(closed)) RunVerified(closed);
+        bool changed = Verified.Tick != before, isFull = Verified.Tick == before + MaxTicksPerUpdate;
         silent = changed ? 0 : silent + seconds;
         behind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few
             ? Calm : behind - seconds;
@@ -142,7 +142,7 @@ public sealed class RelaySession : Session
         // it would send no more inputs, so its margin would never change.
         if (target <= Verified.Tick)
             target = Verified.Tick + (due > 0 ? SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000 : 0);
-        target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MostAhead);
+        target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MaxTicksAhead);
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
         link.Flush();
         if (changed || present < Verified.Tick)

@@ -3,7 +3,7 @@ namespace Velmora.Engine;
 /// <summary>Plays the closed ticks of a recording.</summary>
 public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup)
 {
-    const int MostAtOnce = 1000;   // ticks per update: a jump goes in steps, so that the window stays responsive
+    const int MaxTicksPerUpdate = 1000;   // ticks per update: a jump goes in steps, so that the window stays responsive
 
     readonly TickInput input = new();
     TickClock clock = new(setup.TickRate);
@@ -31,7 +31,7 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     protected override void Advance(double seconds)
     {
         int before = Verified.Tick;
-        while (Verified.Tick < before + MostAtOnce && !IsOver && (Verified.Tick < goal || ShouldSkip(Verified)))
+        while (Verified.Tick < before + MaxTicksPerUpdate && !IsOver && (Verified.Tick < goal || ShouldSkip(Verified)))
             RunTick();
         IsFastForwarding = Verified.Tick > before;
         if (!IsFastForwarding)

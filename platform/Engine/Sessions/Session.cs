@@ -88,12 +88,12 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
 /// </summary>
 public struct TickClock(int rate)
 {
-    const double MostAtOnce = 0.25;     // seconds
+    const double MaxSecondsPerUpdate = 0.25;     // seconds
     double due;
 
     public int TakeDueTicks(double seconds)
     {
-        due += Math.Min(seconds, MostAtOnce) * rate;
+        due += Math.Min(seconds, MaxSecondsPerUpdate) * rate;
         int ticks = (int)due;
         due -= ticks;
         return ticks;

@@ -36,15 +36,15 @@ public sealed class TickLog(GameRules rules)
         {
             ref var now = ref tick.Slots[slot];
             ref var before = ref last.Slots[slot];
-            int what = (now.Input != before.Input ? HasInput : 0) | (now.Flags != before.Flags ? HasFlags : 0)
+            int content = (now.Input != before.Input ? HasInput : 0) | (now.Flags != before.Flags ? HasFlags : 0)
                      | (now.Command != null ? HasCommand : 0) | (now.Record != null ? HasRecord : 0);
-            if (what == 0) continue;
+            if (content == 0) continue;
             changed |= 1 << slot;
-            Put((byte)what);
-            if ((what & HasInput) != 0) BitConverter.TryWriteBytes(Reserve(16), now.Input);
-            if ((what & HasFlags) != 0) Put(now.Flags);
-            if ((what & HasCommand) != 0) PutWire(now.Command!, (byte)CommandType(now.Command!));
-            if ((what & HasRecord) != 0) PutWire(now.Record!, 0);
+            AppendByte((byte)content);
+            if ((content & HasInput) != 0) BitConverter.TryWriteBytes(Reserve(16), now.Input);
+            if ((content & HasFlags) != 0) AppendByte(now.Flags);
+            if ((content & HasCommand) != 0) AppendMessage(now.Command!, (byte)CommandType(now.Command!));
+            if ((content & HasRecord) != 0) AppendMessage(now.Record!, 0);
         }
         BitConverter.TryWriteBytes(bytes.AsSpan(at), (ushort)changed);
         ends.Add(used);
@@ -77,22 +77,22 @@ public sealed class TickLog(GameRules rules)
             ref var given = ref tick.Slots[slot];
             (given.Command, given.Record) = (null, null);
             if ((changed >> slot & 1) == 0) continue;
-            int what = from[at++];
-            if ((what & HasInput) != 0)
+            int content = from[at++];
+            if ((content & HasInput) != 0)
             {
                 given.Input = BitConverter.ToUInt128(from[at..]);
                 at += 16;
             }
-            if ((what & HasFlags) != 0) given.Flags = from[at++];
-            if ((what & HasCommand) != 0)
+            if ((content & HasFlags) != 0) given.Flags = from[at++];
+            if ((content & HasCommand) != 0)
             {
                 int type = from[at++];
-                given.Command = TakeWire(type < rules.Commands.Count ? rules.Commands[type]() : null, from, ref at);
+                given.Command = ReadMessage(type < rules.Commands.Count ? rules.Commands[type]() : null, from, ref at);
             }
-            if ((what & HasRecord) != 0)
+            if ((content & HasRecord) != 0)
             {
                 at++;
-                given.Record = TakeWire(rules.NewRecord(), from, ref at);
+                given.Record = ReadMessage(rules.NewRecord(), from, ref at);
             }
         }
         return at;
@@ -106,32 +106,32 @@ public sealed class TickLog(GameRules rules)
         throw new ArgumentException($"{command.GetType().Name} isn't a command of this game");
     }
 
-    void PutWire(IWire thing, byte type)
+    void AppendMessage(IWire message, byte type)
     {
-        byte[] written = BitStream.Write(thing);
-        Put(type);
+        byte[] written = BitStream.Write(message);
+        AppendByte(type);
         BitConverter.TryWriteBytes(Reserve(2), (ushort)written.Length);
         written.CopyTo(Reserve(written.Length));
     }
 
     /// <summary>Reads a command or record. A damaged one is skipped, by all clients alike.</summary>
-    static IWire? TakeWire(IWire? thing, ReadOnlySpan<byte> from, ref int at)
+    static IWire? ReadMessage(IWire? message, ReadOnlySpan<byte> from, ref int at)
     {
         int start = at + 2, length = BitConverter.ToUInt16(from[at..]);
         at = start + length;
         try
         {
-            if (thing != null) return BitStream.Read(thing, from[start..at]);
+            if (message != null) return BitStream.Read(message, from[start..at]);
             Log.Warning("skipped a command of unknown kind");
         }
         catch (InvalidDataException exception)
         {
-            Log.Warning($"skipped a damaged {thing!.GetType().Name}: {exception.Message}");
+            Log.Warning($"skipped a damaged {message!.GetType().Name}: {exception.Message}");
         }
         return null;
     }
 
-    void Put(byte value) => Reserve(1)[0] = value;
+    void AppendByte(byte value) => Reserve(1)[0] = value;
 
     Span<byte> Reserve(int count)
     {

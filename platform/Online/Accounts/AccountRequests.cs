@@ -1,7 +1,7 @@
 namespace Velmora.Online;
 
 /// <summary>A request for a challenge to sign. The challenge is valid once, on the same connection.</summary>
-public sealed record AskChallenge : IRequest<string>;
+public sealed record GetChallenge : IRequest<string>;
 
 /// <summary>
 /// A sign-in with this device's key. The server rejects an unknown key unless <c>IsNew</c> asks for a new account.

@@ -18,16 +18,17 @@ public static class SignInExtensions
         }
 
         /// <summary>Signs in with a platform account. Afterwards the key alone is enough.</summary>
-        public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof,
+        public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> credentials,
             string name = "") =>
-            connection.Enter(key, signature => new SignInWithPlatform(platform, proof, key.PublicKey, signature, name));
+            connection.Enter(key, signature => new SignInWithPlatform(platform, credentials, key.PublicKey, signature,
+                name));
 
         async Task<SignedIn> Enter(DeviceKey key, Func<byte[], IRequest<SignedIn>> createRequest)
         {
             for (int attempt = 1; ; attempt++)
                 try
                 {
-                    string challenge = await connection.Request(new AskChallenge());
+                    string challenge = await connection.Request(new GetChallenge());
                     var address = await connection.GetAddress();
                     byte[] signature = key.Sign(challenge, address);
                     var signed = await connection.Request(createRequest(signature));
@@ -36,8 +37,8 @@ public static class SignInExtensions
                     return signed;
                 }
                 // The connection broke after the challenge was issued, so try again with a new one.
-                catch (CloudException refusal)
-                    when (refusal.Code == CloudError.StaleChallenge && attempt < Attempts) { }
+                catch (CloudException exception)
+                    when (exception.Code == CloudError.StaleChallenge && attempt < Attempts) { }
         }
 
         /// <summary>

@@ -221,7 +221,7 @@ public sealed class ChatClient
                 }
                 await CatchUp(inbox);
             }
-            catch (CloudException refusal) when (!refusal.IsTransient)
+            catch (CloudException exception) when (!exception.IsTransient)
             {
                 inboxes.Remove(inbox.Conversation.Id);      // closed to this player
             }

@@ -7,9 +7,9 @@ public sealed record FriendRecord(User User, bool Online, Dictionary<string, str
 /// <summary>A pending request for friendship.</summary>
 public sealed record FriendRequest(string Id, User From)
 {
-    public static string GetId(string asked, string from) => asked + ":" + from;
+    public static string GetId(string receiver, string sender) => receiver + ":" + sender;
 
-    public static FriendRequest Create(string asked, User from) => new(GetId(asked, from.Id), from);
+    public static FriendRequest Create(string receiver, User from) => new(GetId(receiver, from.Id), from);
 }
 
 /// <summary>How a player answers a friend request.</summary>
@@ -43,7 +43,7 @@ public sealed record ListPlatformFriends([MaxSize(4000)] string AccessToken, [Ma
     [MaxSize(1000)] string Cursor, [MaxSize(1_000_000)] int Size) : IRequest<PlatformFriend[]>;
 public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
 
-public sealed record AskFriendship([MaxSize(MaxSize.Id)] string? Id = null,
+public sealed record RequestFriendship([MaxSize(MaxSize.Id)] string? Id = null,
     [MaxSize(MaxSize.Id)] string? ShortId = null) : IPosted<bool>;
 public sealed record AnswerFriendRequest([MaxSize(MaxSize.Id)] string Request, FriendAnswer Answer) : IPosted<bool>;
 public sealed record EndFriendship([MaxSize(MaxSize.Id)] string Friend) : IChange<bool>;

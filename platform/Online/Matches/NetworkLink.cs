@@ -117,14 +117,14 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         try
         {
             await Retry.Run(EnterAgain, attempts: int.MaxValue, pause,
-                exception => exception is CloudException refusal && !IsFinal(refusal));
+                exception => exception is CloudException cloudException && !IsFinal(cloudException));
         }
-        catch (CloudException refusal) { DisconnectReason = refusal.Message; }
+        catch (CloudException cloudException) { DisconnectReason = cloudException.Message; }
     }
 
     /// <summary>Whether the refusal is final: the match is over, or the player isn't in it.</summary>
-    bool IsFinal(CloudException refusal) =>
-        refusal.Code is CloudError.NotFound or CloudError.Forbidden || server.SignedIn == null;
+    bool IsFinal(CloudException exception) =>
+        exception.Code is CloudError.NotFound or CloudError.Forbidden || server.SignedIn == null;
 
     async Task EnterAgain()
     {

@@ -17,7 +17,7 @@ public sealed partial class RoomClient
     {
         if (!IsConnected) return false;
         queue!.Send(new FindInRooms(queue.Guest, userIds), players => listener.OnFriendListUpdate(players),
-            refusal => End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout)));
+            exception => End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout)));
         return true;
     }
 
@@ -46,19 +46,19 @@ public sealed partial class RoomClient
         State = RoomClientState.Joining;
         early.Clear();
         requestCount++;
-        queue!.Send(new SeekRoom(queue.Guest, requestCount, method, name, search, options, match, listed),
-            room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
+        queue!.Send(new JoinRoom(queue.Guest, requestCount, method, name, search, options, match, listed),
+            room => Enter(room, wasListing: before == RoomClientState.InLobby), exception =>
         {
-            if (IsConnectionLost(refusal))
+            if (IsConnectionLost(exception))
             {
-                End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout));
+                End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
                 return;
             }
             State = before;
-            var reason = (JoinFailure)refusal.Code;                // other codes are passed on unchanged
-            if (method == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, refusal.Message);
-            else if (search != null || match != null) listener.OnJoinRandomFailed((int)reason, refusal.Message);
-            else listener.OnJoinRoomFailed(reason, refusal.Message);
+            var reason = (JoinFailure)exception.Code;                // other codes are passed on unchanged
+            if (method == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, exception.Message);
+            else if (search != null || match != null) listener.OnJoinRandomFailed((int)reason, exception.Message);
+            else listener.OnJoinRoomFailed(reason, exception.Message);
         });
         return true;
     }
@@ -76,7 +76,7 @@ public sealed partial class RoomClient
             LocalPlayer = new(this, 0);
             IsAwaitedInMatch = isExpected;
             listener.OnLeftRoom();
-        }, refusal => End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout)));
+        }, exception => End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout)));
         return true;
     }
 
@@ -103,9 +103,9 @@ public sealed partial class RoomClient
         return true;
     }
 
-    void Send(RoomUpdate write) => queue!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
+    void Send(RoomUpdate write) => queue!.Write(CurrentRoom!.Name, write, (lost, exception) =>
     {
-        if (IsConnectionLost(refusal)) End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout));
+        if (IsConnectionLost(exception)) End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
         unconfirmed.RemoveAll(write => write.Number <= lost[^1].Number);
     });
 }

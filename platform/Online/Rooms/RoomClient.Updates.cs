@@ -19,26 +19,26 @@ public sealed partial class RoomClient
     long listNumber;
 
     /// <summary>Creates the next poll. Called from another thread.</summary>
-    HearRooms CreatePoll(RoomClientIdentity client) => (State, CurrentRoom) switch
+    PollRooms CreatePoll(RoomClientIdentity client) => (State, CurrentRoom) switch
     {
         (RoomClientState.InRoom, { } room) => new(client, room.Name, room.StateNumber),
         (RoomClientState.InLobby, _) => new(client, List: Volatile.Read(ref listNumber)),
         _ => new(client)
     };
 
-    void HandlePollError(HearRooms poll, CloudException refusal)
+    void HandlePollError(PollRooms poll, CloudException exception)
     {
-        bool isOut = refusal.Code == CloudError.Gone && InRoom && poll.Room == CurrentRoom!.Name;
-        if (isOut || IsConnectionLost(refusal)) End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout));
+        bool isOut = exception.Code == CloudError.Gone && InRoom && poll.Room == CurrentRoom!.Name;
+        if (isOut || IsConnectionLost(exception)) End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
     }
 
-    void Apply(HearRooms poll, RoomPollResult news)
+    void Apply(PollRooms poll, RoomPollResult result)
     {
         int started = connectionNumber;
-        Apply(news.Lobbies);
+        Apply(result.Lobbies);
         if (connectionNumber != started) return;
-        if (news.Room is { } room) Apply(room);
-        if (InLobby && news.Rooms is { } rooms && poll.List == listNumber) Apply(rooms, news.List);
+        if (result.Room is { } room) Apply(room);
+        if (InLobby && result.Rooms is { } rooms && poll.List == listNumber) Apply(rooms, result.List);
     }
 
     void Apply(LobbyStatistics[] statistics)
@@ -89,7 +89,7 @@ public sealed partial class RoomClient
     List<Action> Show(RoomState state)
     {
         var room = CurrentRoom!;
-        var news = new List<Action>();
+        var notifications = new List<Action>();
         int lastMaster = room.MasterNumber;
         var lastMessage = room.RecentMessages.LastOrDefault();
         room.StateNumber = state.StateNumber;
@@ -102,7 +102,7 @@ public sealed partial class RoomClient
         {
             room.Members.Remove(gone);
             gone.IsInactive = true;
-            news.Add(() => listener.OnPlayerLeftRoom(gone));
+            notifications.Add(() => listener.OnPlayerLeftRoom(gone));
         }
         foreach (var member in state.Players)
         {
@@ -117,21 +117,23 @@ public sealed partial class RoomClient
             player.UserId = member.UserId;
             player.NickName = member.NickName;
             player.IsInactive = member.IsAway;
-            if (!isOwn && wasThere && member.IsAway) news.Add(() => listener.OnPlayerLeftRoom(player));
-            if (!isOwn && !wasThere && !member.IsAway) news.Add(() => listener.OnPlayerEnteredRoom(player));
+            if (!isOwn && wasThere && member.IsAway) notifications.Add(() => listener.OnPlayerLeftRoom(player));
+            if (!isOwn && !wasThere && !member.IsAway) notifications.Add(() => listener.OnPlayerEnteredRoom(player));
             if (isOwn)
             {
                 unconfirmed.RemoveAll(write => write.Number <= member.LastUpdate);
                 foreach (var write in unconfirmed) member.Properties.Merge(write.Properties!);
             }
             var playerChanges = player.Properties.MergeDifferences(member.Properties);
-            if (playerChanges.Count > 0) news.Add(() => listener.OnPlayerPropertiesUpdate(player, playerChanges));
+            if (playerChanges.Count > 0)
+                notifications.Add(() => listener.OnPlayerPropertiesUpdate(player, playerChanges));
         }
         var roomChanges = room.Properties.MergeDifferences(state.Properties);
-        if (roomChanges.Count > 0) news.Add(() => listener.OnRoomPropertiesUpdate(roomChanges));
+        if (roomChanges.Count > 0) notifications.Add(() => listener.OnRoomPropertiesUpdate(roomChanges));
         if (room.MasterNumber != lastMaster && room.Master is { } master)
-            news.Add(() => listener.OnMasterClientSwitched(master));
-        if (room.RecentMessages.LastOrDefault()?.Number != lastMessage?.Number) news.Add(listener.OnMessagesChanged);
-        return news;
+            notifications.Add(() => listener.OnMasterClientSwitched(master));
+        if (room.RecentMessages.LastOrDefault()?.Number != lastMessage?.Number)
+            notifications.Add(listener.OnMessagesChanged);
+        return notifications;
     }
 }

@@ -90,9 +90,9 @@ public sealed partial class RoomClient
     /// <returns>a task that completes when the server has received everything</returns>
     public Task Close()
     {
-        var farewell = LeaveCurrentRoom();
+        var closing = LeaveCurrentRoom();
         Reset();
-        return farewell;
+        return closing;
     }
 
     /// <summary>Leaves the room, so that others see it at once. Messages that still arrive here are ignored.</summary>
@@ -100,11 +100,11 @@ public sealed partial class RoomClient
     {
         if (CurrentRoom is { } room)
             queue?.Send(new LeaveRoom(queue.Guest, room.Name, KeepsSeat: true), _ => { }, _ => { });
-        var farewell = queue?.Close() ?? Task.CompletedTask;
+        var closing = queue?.Close() ?? Task.CompletedTask;
         queue = null;
         isNew = false;
         connectionNumber = Interlocked.Increment(ref connectionCount);
-        return farewell;
+        return closing;
     }
 
     void Reset()
@@ -130,9 +130,9 @@ public sealed partial class RoomClient
     {
         try
         {
-            string[] codes = await connection.Request(new AskRegions()).ConfigureAwait(false);
+            string[] codes = await connection.Request(new ListRegions()).ConfigureAwait(false);
             long start = Stopwatch.GetTimestamp();
-            if (wanted.FixedRegion.Length == 0) await connection.Request(new AskRegions()).ConfigureAwait(false);
+            if (wanted.FixedRegion.Length == 0) await connection.Request(new ListRegions()).ConfigureAwait(false);
             int ping = (int)Math.Ceiling(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             EnqueueCallback(started, () => Enter([.. codes.Select(code => new Region(code, ping))], wanted));
         }
@@ -176,14 +176,14 @@ public sealed partial class RoomClient
         connection.Subscribe<RoomNotification>(notice => EnqueueCallback(started, () => Apply(notice.Room)));
         var client = new RoomClientIdentity(CurrentRegion, wanted.AppVersion, connection.Id, started);
         queue = new(connection, client, call => EnqueueCallback(started, call));
-        queue.Send(new HearRooms(client), news =>
+        queue.Send(new PollRooms(client), result =>
         {
             State = RoomClientState.Master;
             queue.StartPolling(() => CreatePoll(client), Apply, HandlePollError);
-            Apply(news.Lobbies);
+            Apply(result.Lobbies);
             if (connectionNumber != started) return;
             listener.OnConnectedToMaster();
-        }, refusal => End(ToDisconnectCause(refusal, DisconnectCause.ExceptionOnConnect)));
+        }, exception => End(ToDisconnectCause(exception, DisconnectCause.ExceptionOnConnect)));
     }
 
     /// <summary>Returns whether further requests would fail, too.</summary>

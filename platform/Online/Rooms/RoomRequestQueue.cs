@@ -28,7 +28,7 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
             var answer = await connection.Request(request).ConfigureAwait(false);
             deliver(() => then(answer));
         }
-        catch (CloudException refusal) { deliver(() => refused(refusal)); }
+        catch (CloudException exception) { deliver(() => refused(exception)); }
         catch (OperationCanceledException) { }              // the connection was closed
     }
 
@@ -52,13 +52,13 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
         }
         Enqueue(async () =>
         {
-            while (TakeWrites() is { Length: > 0 } all)
-                await SendAndHandle(new UpdateRoom(client, room, all), _ => { }, refusal => refused(all, refusal))
+            while (RemoveWrites() is { Length: > 0 } all)
+                await SendAndHandle(new UpdateRoom(client, room, all), _ => { }, exception => refused(all, exception))
                     .ConfigureAwait(false);
         });
     }
 
-    RoomUpdate[] TakeWrites()
+    RoomUpdate[] RemoveWrites()
     {
         lock (writes)
         {
@@ -68,8 +68,8 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
         }
     }
 
-    public void StartPolling(Func<HearRooms> createPoll, Action<HearRooms, RoomPollResult> then,
-        Action<HearRooms, CloudException> refused)
+    public void StartPolling(Func<PollRooms> createPoll, Action<PollRooms, RoomPollResult> then,
+        Action<PollRooms, CloudException> refused)
     {
         connection.Reconnected += PollNow;
         Task.Run(async () =>
@@ -81,7 +81,7 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
                 while (pollSignal.Wait(0)) { }
                 var poll = createPoll();
                 if (isOver) return;
-                await SendAndHandle(poll, news => then(poll, news), refusal => refused(poll, refusal))
+                await SendAndHandle(poll, result => then(poll, result), exception => refused(poll, exception))
                     .ConfigureAwait(false);
             }
         });

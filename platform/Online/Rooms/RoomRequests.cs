@@ -10,7 +10,7 @@ namespace Velmora.Online;
 public sealed record RoomClientIdentity([MaxSize(20)] string Region, [MaxSize(MaxSize.Id)] string Rules, Guid Program,
     [MaxSize(1_000_000)] int Run);
 
-public sealed record AskRegions : IRequest<string[]>;
+public sealed record ListRegions : IRequest<string[]>;
 
 /// <summary>Requests everything that has changed. A client that doesn't poll for a while counts as offline.</summary>
 /// <param name="Room">the room that the player is in</param>
@@ -18,7 +18,7 @@ public sealed record AskRegions : IRequest<string[]>;
 /// <param name="List">
 /// the number of the last list of open rooms that the client has received; null if it doesn't show the list
 /// </param>
-public sealed record HearRooms(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] string? Room = null,
+public sealed record PollRooms(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] string? Room = null,
     [MaxSize(MaxSize.Unlimited)] long After = 0, [MaxSize(MaxSize.Unlimited)] long? List = null)
     : IRequest<RoomPollResult>;
 
@@ -32,7 +32,7 @@ public enum JoinMethod { Join, Rejoin, Create, JoinOrCreate, JoinRandomOrCreate,
 /// <summary>Requests a seat in a room. Refusals have the codes of <see cref="JoinFailure"/>.</summary>
 /// <param name="Number">the number of the request, so that a repeated one leads to the same room</param>
 /// <param name="Listed">the room that the player has chosen in the list; null if they haven't chosen one there</param>
-public sealed record SeekRoom(RoomClientIdentity Guest, [MaxSize(MaxSize.Unlimited)] long Number, JoinMethod How,
+public sealed record JoinRoom(RoomClientIdentity Guest, [MaxSize(MaxSize.Unlimited)] long Number, JoinMethod How,
     [MaxSize(MaxSize.Id)] string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null,
     MatchSearch? Match = null, [MaxSize(MaxSize.Id)] string? Listed = null) : IRequest<RoomState>;
 
@@ -61,7 +61,7 @@ public sealed record FindInRooms(RoomClientIdentity Guest, [MaxSize(500, Each = 
 public sealed record RoomState(string Name, int MaxPlayers, bool IsVisible, Properties Properties, RoomMember[] Players,
     int Master, long StateNumber, RoomMessage[] RecentMessages, bool IsNew = false)
 {
-    public RoomMember? Player(string userId) => Array.Find(Players, player => player.UserId == userId);
+    public RoomMember? FindMember(string userId) => Array.Find(Players, player => player.UserId == userId);
 }
 
 /// <param name="LastUpdate">the number of the player's last update that the state includes</param>

@@ -55,9 +55,9 @@ public sealed record RowQuery([MaxSize(MaxSize.Id)] string Class)
         return this;
     }
 
-    RowQuery With<T>(string field, Compare how, T value)
+    RowQuery With<T>(string field, Compare comparison, T value)
     {
-        Conditions.Add(new(field, how, CloudJson.Write(value)));
+        Conditions.Add(new(field, comparison, CloudJson.Write(value)));
         return this;
     }
 }

@@ -8,7 +8,7 @@ namespace Velmora.Online;
 static class AwakeClock
 {
     /// <summary>Everything that waits reads the clock more often than this, so a longer gap was sleep.</summary>
-    static readonly TimeSpan longest = TimeSpan.FromSeconds(3);
+    static readonly TimeSpan maxGap = TimeSpan.FromSeconds(3);
 
     static readonly Lock turn = new();
     static long seen = Stopwatch.GetTimestamp();
@@ -23,7 +23,7 @@ static class AwakeClock
                 long timestamp = Stopwatch.GetTimestamp();
                 var passed = Stopwatch.GetElapsedTime(seen, timestamp);
                 seen = timestamp;
-                now += passed < longest ? passed : longest;
+                now += passed < maxGap ? passed : maxGap;
                 return now;
             }
         }

@@ -21,7 +21,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly ConcurrentDictionary<string, SemaphoreSlim> turns = [];
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
-    ServerConnection? line;
+    ServerConnection? serverConnection;
     TimeSpan lastResponse, silentSince, lastHeartbeat, lastSwitch;
     int waiting;
 
@@ -204,15 +204,15 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task LeaveUnresponsive()
     {
         var all = await servers.ConfigureAwait(false);
-        if (all.Length == 1 || line is not { IsOpen: true } silent) return;
+        if (all.Length == 1 || serverConnection is not { IsOpen: true } silent) return;
         try
         {
-            var probe = new Envelope(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions()));
+            var probe = new Envelope(nameof(ListRegions), Guid.NewGuid(), null, CloudJson.Write(new ListRegions()));
             await silent.Request(probe, end.Token).WaitAsync(ProbeTimeout, end.Token).ConfigureAwait(false);
             return;
         }
         catch (Exception) when (!end.IsCancellationRequested) { }
-        if (line != silent) return;                 // another request has left it already
+        if (serverConnection != silent) return;                 // another request has left it already
         current++;
         _ = silent.Close();
     }
@@ -224,7 +224,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task SwitchServer()
     {
         var all = await servers.ConfigureAwait(false);
-        if (all.Length == 1 || line is not { IsOpen: true } busy) return;
+        if (all.Length == 1 || serverConnection is not { IsOpen: true } busy) return;
         if (AwakeClock.Now - lastSwitch < FailoverTimeout) return;
         lastSwitch = AwakeClock.Now;
         current++;
@@ -233,12 +233,12 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     async Task<ServerConnection> Open()
     {
-        if (line is { IsOpen: true } open) return open;
+        if (serverConnection is { IsOpen: true } open) return open;
         await opening.WaitAsync(end.Token).ConfigureAwait(false);
         try
         {
-            if (line is { IsOpen: true } meanwhile) return meanwhile;
-            if (line != null) await line.DisposeAsync().ConfigureAwait(false);
+            if (serverConnection is { IsOpen: true } meanwhile) return meanwhile;
+            if (serverConnection != null) await serverConnection.DisposeAsync().ConfigureAwait(false);
             var address = await GetAddress().ConfigureAwait(false);
             var connection = new ServerConnection(address, ForwardedFor, Dispatch, RecordHeartbeat);
             using var timeout = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
@@ -257,7 +257,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 await connection.DisposeAsync().ConfigureAwait(false);
                 throw;
             }
-            line = connection;
+            serverConnection = connection;
             return connection;
         }
         finally { opening.Release(); }
@@ -279,16 +279,17 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// </summary>
     async Task RestoreSession(SignedIn signed, ServerConnection connection)
     {
-        var response = await Call(new ResumeSession(signed.Session)).ConfigureAwait(false);
+        var response = await Request(new ResumeSession(signed.Session)).ConfigureAwait(false);
         if (response.Code == CloudError.NotSignedIn && Key is { } key)
         {
-            response = await Call(new AskChallenge()).ConfigureAwait(false);
+            response = await Request(new GetChallenge()).ConfigureAwait(false);
             if (response.Code == 0)
             {
                 string challenge = CloudJson.Read<string>(response.Result);
                 var address = await GetAddress().ConfigureAwait(false);
                 byte[] signature = key.Sign(challenge, address);
-                response = await Call(new SignInWithKey(key.PublicKey, signature, IsNew: false)).ConfigureAwait(false);
+                response = await Request(new SignInWithKey(key.PublicKey, signature, IsNew: false))
+                    .ConfigureAwait(false);
             }
             if (response.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(response.Result);
         }
@@ -296,7 +297,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             or CloudError.WrongHostName;
         if (!isDecided) throw new IOException("the server can't resume the session now: " + response.Message);
 
-        Task<Response> Call<T>(T request) =>
+        Task<Response> Request<T>(T request) =>
             connection.Request(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token)
                 .WaitAsync(RequestTimeout);
     }
@@ -337,7 +338,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     {
         SignedIn = null;
         await end.CancelAsync().ConfigureAwait(false);
-        if (line != null) await line.DisposeAsync().ConfigureAwait(false);
+        if (serverConnection != null) await serverConnection.DisposeAsync().ConfigureAwait(false);
         Key?.Dispose();
     }
 }

@@ -11,14 +11,14 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
     /// <summary>
     /// Servers remember completed changes for an hour. A repeat after that would be carried out again.
     /// </summary>
-    static readonly TimeSpan longest = TimeSpan.FromMinutes(50);
+    static readonly TimeSpan maxRepeatTime = TimeSpan.FromMinutes(50);
 
     readonly long began = SteadyClock.Instance.GetTimestamp();
     int state = NotSent, times;
 
     public Envelope Envelope => envelope;
 
-    bool IsTooOldToRepeat => SteadyClock.Instance.GetElapsedTime(began) > longest;
+    bool IsTooOldToRepeat => SteadyClock.Instance.GetElapsedTime(began) > maxRepeatTime;
 
     public void MarkSent()
     {

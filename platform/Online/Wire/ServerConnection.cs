@@ -21,16 +21,16 @@ sealed class ServerConnection : IAsyncDisposable
     static readonly TimeSpan serverTimeout = TimeSpan.FromSeconds(8), connectTimeout = TimeSpan.FromSeconds(3);
 
     readonly HubConnection hub;
-    readonly ConcurrentDictionary<Guid, TaskCompletionSource<Response>> asked = [];
+    readonly ConcurrentDictionary<Guid, TaskCompletionSource<Response>> pendingResponses = [];
 
-    /// <param name="from">See <see cref="Connection.ForwardedFor"/>.</param>
+    /// <param name="ipAddress">See <see cref="Connection.ForwardedFor"/>.</param>
     /// <param name="onMessage">Called for each message from the server, heartbeats included.</param>
-    public ServerConnection(Uri server, IPAddress? from, Action<Notification> onNotification, Action onMessage)
+    public ServerConnection(Uri server, IPAddress? ipAddress, Action<Notification> onNotification, Action onMessage)
     {
         var builder = new HubConnectionBuilder().WithUrl(new Uri(server, "players"), o =>
         {
             o.SkipNegotiation = true;
-            if (from != null) o.Headers["X-Forwarded-For"] = from.ToString();
+            if (ipAddress != null) o.Headers["X-Forwarded-For"] = ipAddress.ToString();
             o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
             o.WebSocketFactory = ConnectWebSocket;
         });
@@ -43,11 +43,11 @@ sealed class ServerConnection : IAsyncDisposable
         hub.On("Tell", onNotification);
         hub.On<Guid, Response>("Answer", (number, response) =>
         {
-            if (asked.TryRemove(number, out var waiting)) waiting.TrySetResult(response);
+            if (pendingResponses.TryRemove(number, out var waiting)) waiting.TrySetResult(response);
         });
         hub.Closed += _ =>
         {
-            foreach (var (_, waiting) in asked)
+            foreach (var (_, waiting) in pendingResponses)
                 waiting.TrySetException(new IOException("the connection has been lost"));
             Closed?.Invoke();
             return Task.CompletedTask;
@@ -76,7 +76,8 @@ sealed class ServerConnection : IAsyncDisposable
 
     public async Task<Response> Request(Envelope envelope, CancellationToken end)
     {
-        var answer = asked.GetOrAdd(envelope.Number, _ => new(TaskCreationOptions.RunContinuationsAsynchronously));
+        var answer = pendingResponses.GetOrAdd(envelope.Number,
+            _ => new(TaskCreationOptions.RunContinuationsAsynchronously));
         await hub.SendAsync("Call", envelope, end).ConfigureAwait(false);
         return await answer.Task.WaitAsync(end).ConfigureAwait(false);
     }

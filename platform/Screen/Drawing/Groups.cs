@@ -10,7 +10,7 @@ namespace Velmora.Screen.Drawing;
 /// </summary>
 public sealed partial class Painter
 {
-    const int Across = 4, MostGroups = 12;
+    const int Across = 4, MaxGroups = 12;
 
     /// <summary>
     /// Length of the transition from an opaque head to a translucent body, as a share of the figure's height.
@@ -36,7 +36,7 @@ public sealed partial class Painter
         if (groups[turn]?.Width != cell * Across)
         {
             groups[turn]?.Dispose();
-            groups[turn] = new RenderTarget2D(device, cell * Across, cell * (MostGroups / Across),
+            groups[turn] = new RenderTarget2D(device, cell * Across, cell * (MaxGroups / Across),
                 false, SurfaceFormat.Color, DepthFormat.None).UseBgra();
         }
         if (behind.Length != device.RenderTargetCount) behind = new RenderTargetBinding[device.RenderTargetCount];
@@ -54,7 +54,7 @@ public sealed partial class Painter
     public int BeginFigure(out Vector2 at)
     {
         at = new Vector2(grouped % Across, grouped / Across) * cell / PixelsPerUnit;
-        return grouped < MostGroups ? grouped++ : -1;
+        return grouped < MaxGroups ? grouped++ : -1;
     }
 
     /// <summary>Colours the figure that was drawn last, but not the area around it.</summary>
@@ -81,7 +81,7 @@ public sealed partial class Painter
     public void DrawFigure(int number, Vector2 at, Color tint, Box part, float size)
     {
         if (groups[1 - turn] is not { } sheet) return;
-        Vector2 cells = new(Across, MostGroups / Across), first = new(number % Across, number / Across);
+        Vector2 cells = new(Across, MaxGroups / Across), first = new(number % Across, number / Across);
         var end = part.Position + part.Size;
         var corner = new Vector2(MathF.Round(at.X * PixelsPerUnit), MathF.Round(at.Y * PixelsPerUnit));
         var (from, to) = (corner + part.Position * cell * size, corner + end * cell * size);
@@ -95,7 +95,7 @@ public sealed partial class Painter
     {
         if (groups[1 - turn] is not { } sheet) return;
         float x = MathF.Round(at.X * PixelsPerUnit), y = MathF.Round(at.Y * PixelsPerUnit);
-        float column = number % Across, row = number / Across, rows = MostGroups / Across;
+        float column = number % Across, row = number / Across, rows = MaxGroups / Across;
         if (head <= alpha)
         {
             Part(0, cell, alpha, alpha);

@@ -12,15 +12,15 @@ namespace Velmora.Screen.Drawing;
 /// </summary>
 public sealed partial class Painter : IDisposable
 {
-    const int Most = 4096;
+    const int MaxQuads = 4096;
 
     readonly GraphicsDevice device;
     readonly SpriteEffect effect;
     readonly RasterizerState clipped = new() { CullMode = CullMode.None, ScissorTestEnable = true };
-    readonly short[] order = new short[Most * 6];
+    readonly short[] order = new short[MaxQuads * 6];
     readonly Stack<Box> clips = new();
     readonly List<Call> calls = [];
-    VertexPositionColorTexture[] corners = new VertexPositionColorTexture[Most * 4];
+    VertexPositionColorTexture[] corners = new VertexPositionColorTexture[MaxQuads * 4];
     Texture2D? texture;
 
     /// <summary>Number of collected quads, and how many of them are in <see cref="calls"/>.</summary>
@@ -46,7 +46,7 @@ public sealed partial class Painter : IDisposable
         Parts = new(Atlas);
         effect = new(device);
         ReadOnlySpan<int> triangles = [0, 1, 2, 2, 1, 3];
-        for (int i = 0; i < Most; i++)
+        for (int i = 0; i < MaxQuads; i++)
             for (int j = 0; j < 6; j++) order[i * 6 + j] = (short)(i * 4 + triangles[j]);
     }
 
@@ -139,7 +139,7 @@ public sealed partial class Painter : IDisposable
     }
 
     /// <param name="isInside">whether the next quad lies completely inside the clip</param>
-    void Cut(bool isInside)
+    void SetClipping(bool isInside)
     {
         if (isInside ? cut.Intersect(clip) == clip : cut == clip) return;
         EndCall();
@@ -152,7 +152,7 @@ public sealed partial class Painter : IDisposable
     Span<VertexPositionColorTexture> Next(Texture2D of)
     {
         if (Atlas.IsAhead) return corners.AsSpan(0, 4);             // drawn ahead of time: nothing of it is shown
-        if (texture != of || quads - called == Most)
+        if (texture != of || quads - called == MaxQuads)
         {
             EndCall();
             texture = of;
@@ -168,7 +168,7 @@ public sealed partial class Painter : IDisposable
         set => (lens, isPlain) = (value, value == DrawEffect.Plain);
     }
 
-    void Put(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
+    void SetVertex(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
     {
         v.Position = isPlain
             ? new(x, y, 0)
@@ -198,12 +198,12 @@ public sealed partial class Painter : IDisposable
             bottom = lower;
             isInside = true;
         }
-        Cut(isInside && lens.IsStraight);
+        SetClipping(isInside && lens.IsStraight);
         var v = Next(of);
-        Put(ref v[0], x, y, uv.X, uv.Y, top);
-        Put(ref v[1], right, y, uv.Z, uv.Y, top);
-        Put(ref v[2], x, bottom, uv.X, uv.W, low);
-        Put(ref v[3], right, bottom, uv.Z, uv.W, low);
+        SetVertex(ref v[0], x, y, uv.X, uv.Y, top);
+        SetVertex(ref v[1], right, y, uv.Z, uv.Y, top);
+        SetVertex(ref v[2], x, bottom, uv.X, uv.W, low);
+        SetVertex(ref v[3], right, bottom, uv.Z, uv.W, low);
     }
 
     /// <summary>Draws a picture. The matrix maps the unit square (0..1, 0..1) to canvas units.</summary>
@@ -216,13 +216,13 @@ public sealed partial class Painter : IDisposable
         float right = left + Math.Abs(ax) + Math.Abs(bx), bottom = top + Math.Abs(ay) + Math.Abs(by);
         if (left > clip.Right || top > clip.Bottom || right < clip.X || bottom < clip.Y) return;
         bool isInside = left >= clip.X && top >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
-        Cut(lens.IsStraight && isInside);
+        SetClipping(lens.IsStraight && isInside);
         var v = Next(picture.Texture);
         var uv = picture.Uv;
-        Put(ref v[0], x, y, uv.X, uv.Y, colour);
-        Put(ref v[1], x + ax, y + ay, uv.Z, uv.Y, colour);
-        Put(ref v[2], x + bx, y + by, uv.X, uv.W, colour);
-        Put(ref v[3], x + ax + bx, y + ay + by, uv.Z, uv.W, colour);
+        SetVertex(ref v[0], x, y, uv.X, uv.Y, colour);
+        SetVertex(ref v[1], x + ax, y + ay, uv.Z, uv.Y, colour);
+        SetVertex(ref v[2], x + bx, y + by, uv.X, uv.W, colour);
+        SetVertex(ref v[3], x + ax + bx, y + ay + by, uv.Z, uv.W, colour);
     }
 
     /// <summary>Draws a picture into a box. The edges are rounded to whole pixels, so that it stays sharp.</summary>

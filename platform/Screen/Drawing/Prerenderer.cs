@@ -12,7 +12,7 @@ namespace Velmora.Screen.Drawing;
 public sealed class Prerenderer
 {
     const double Budget = .001;     // seconds per rendered frame
-    const int Most = 24;            // pictures in progress at the same time
+    const int MaxPictures = 24;            // pictures in progress at the same time
 
     readonly Queue<Action<Painter>> waiting = new();
 
@@ -22,12 +22,12 @@ public sealed class Prerenderer
     public bool IsDrawn { get; set; }
 
     /// <summary>Prepares all parts of a look at the scale in which it will be drawn.</summary>
-    public void PrepareLook(Puppet look, float scale)
+    public void PrepareLook(Puppet puppet, float scale)
     {
-        for (int i = 0; i < look.Parts.Length; i++)
+        for (int i = 0; i < puppet.Parts.Length; i++)
         {
             int part = i;
-            Enqueue(painter => painter.Parts.Prepare(look, part, scale * painter.PixelsPerUnit));
+            Enqueue(painter => painter.Parts.Prepare(puppet, part, scale * painter.PixelsPerUnit));
         }
     }
 
@@ -42,9 +42,9 @@ public sealed class Prerenderer
     }
 
     /// <summary>Prepares the characters of a text, such as the digits of damage numbers.</summary>
-    public void Text(string letters, TextStyle style)
+    public void Text(string text, TextStyle style)
     {
-        foreach (var rune in letters.EnumerateRunes()) Enqueue(painter => painter.Prepare(rune.Value, style));
+        foreach (var rune in text.EnumerateRunes()) Enqueue(painter => painter.Prepare(rune.Value, style));
     }
 
     /// <summary>Prepares a hidden panel of a scene, with everything that it may show later.</summary>
@@ -66,7 +66,7 @@ public sealed class Prerenderer
 
     void Add(Node node)
     {
-        if (node is PuppetNode figure) PrepareLook(figure.Player.Puppet, figure.Bounds.Height / PuppetNode.Tall);
+        if (node is PuppetNode figure) PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.Tall);
         else Enqueue(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
         // The number will change, so all digits are needed.
         if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9'))
@@ -84,7 +84,7 @@ public sealed class Prerenderer
         if (waiting.Count == 0) return;
         atlas.IsAhead = true;
         long start = Stopwatch.GetTimestamp();
-        while (waiting.Count > 0 && atlas.Coming < Most && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget)
+        while (waiting.Count > 0 && atlas.Coming < MaxPictures && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget)
             waiting.Dequeue()(painter);
         atlas.IsAhead = false;
     }

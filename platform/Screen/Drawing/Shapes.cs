@@ -48,15 +48,15 @@ public sealed partial class Painter
                 new(float.Lerp(uv.X, uv.Z, .5f + d.X / 2), float.Lerp(uv.Y, uv.W, .5f + d.Y / 2)));
         }
         var centre = new Vector2(uv.X + uv.Z, uv.Y + uv.W) / 2;
-        Cut(isInside: false);
+        SetClipping(isInside: false);
         for (float at = from; at < to;)
         {
             float corner = MathF.Floor((at - .125f) * 4 + 1.0001f) / 4 + .125f, next = Math.Min(to, corner);
             var (a, b) = (Rim(at), Rim(next));
             var v = Next(picture.Texture);
-            Put(ref v[0], middle.X, middle.Y, centre.X, centre.Y, colour);
-            Put(ref v[1], a.At.X, a.At.Y, a.Uv.X, a.Uv.Y, colour);
-            Put(ref v[2], b.At.X, b.At.Y, b.Uv.X, b.Uv.Y, colour);
+            SetVertex(ref v[0], middle.X, middle.Y, centre.X, centre.Y, colour);
+            SetVertex(ref v[1], a.At.X, a.At.Y, a.Uv.X, a.Uv.Y, colour);
+            SetVertex(ref v[2], b.At.X, b.At.Y, b.Uv.X, b.Uv.Y, colour);
             v[3] = v[1];                                   // the second triangle has no area
             at = next;
         }

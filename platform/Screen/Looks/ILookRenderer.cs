@@ -14,5 +14,5 @@ public interface ILookRenderer
     Box GetDrawnArea(Look look, Box box, LookDetail detail);
 
     /// <param name="box">in canvas units</param>
-    void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, LookCache book);
+    void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, LookCache lookCache);
 }

@@ -29,7 +29,7 @@ public sealed class Animator : Component
     }
 
     /// <summary>Makes a trigger start a state.</summary>
-    public Animator On(string trigger, string state)
+    public Animator AddTrigger(string trigger, string state)
     {
         triggers[trigger] = state;
         return this;

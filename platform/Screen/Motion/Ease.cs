@@ -7,7 +7,7 @@ public static class Eases
 {
     const float Over = 1.70158f;
 
-    public static float At(this Ease ease, float t) => ease switch
+    public static float Apply(this Ease ease, float t) => ease switch
     {
         Ease.Linear => t,
         Ease.In => t * t * t,

@@ -17,7 +17,7 @@ public sealed class Tweens
     {
         var tween = new Tween(owner, Math.Max(seconds, 1e-5f), step, ease, wait, then);
         running.Add(tween);
-        if (wait <= 0) step(ease.At(0));
+        if (wait <= 0) step(ease.Apply(0));
         return tween;
     }
 
@@ -74,7 +74,7 @@ public sealed class Tween(object owner, float seconds, Action<float> step, Ease 
         if (at < 0) return;
         bool done = at >= seconds;
         if (done) IsRunning = false;
-        step(done ? ease.At(1) : ease.At(at / seconds));
+        step(done ? ease.Apply(1) : ease.Apply(at / seconds));
         if (done) then?.Invoke();
     }
 }

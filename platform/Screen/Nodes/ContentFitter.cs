@@ -5,7 +5,7 @@ namespace Velmora.Screen.Nodes;
 /// <summary>Gives a widget the width or height of its text.</summary>
 public sealed class ContentFitter : Component
 {
-    const float Most = 4000;
+    const float MaxSize = 4000;
 
     public bool FitsWidth { get; init; } = true;
     public bool FitsHeight { get; init; }
@@ -13,7 +13,7 @@ public sealed class ContentFitter : Component
     public void Fit()
     {
         if (Node is not Widget widget) return;
-        var need = widget.SizeFor(new(FitsWidth ? Most : widget.Size.X, FitsHeight ? Most : widget.Size.Y));
+        var need = widget.SizeFor(new(FitsWidth ? MaxSize : widget.Size.X, FitsHeight ? MaxSize : widget.Size.Y));
         if (FitsWidth) widget.Size.X = MathF.Ceiling(need.X) + 1;
         if (FitsHeight) widget.Size.Y = MathF.Ceiling(need.Y);
     }

@@ -225,8 +225,8 @@ public class Node
 
     T CreatePlaceholder<T>(string id) where T : Node
     {
-        var fault = new KeyNotFoundException($"{Description} has no widget \"{id}\"");
-        if (!ErrorReporter.TryReport(Description, fault)) throw fault;
+        var exception = new KeyNotFoundException($"{Description} has no widget \"{id}\"");
+        if (!ErrorReporter.TryReport(Description, exception)) throw exception;
         var unseen = Activator.CreateInstance<T>();
         unseen.Ids = [id];
         unseen.ClipsToBounds = true;                    // it has no size, so nothing of it is visible

@@ -13,31 +13,31 @@ public sealed class PuppetNode : Node
     /// <summary>Height of the node in units of the drawing. Some parts of a hero extend beyond it.</summary>
     public const float Tall = 500;
 
-    sealed class Playing(SpriteClipPlayer player) : Component
+    sealed class Playing(SpriteClipPlayer clipPlayer) : Component
     {
-        protected override void OnUpdate(float time) => player.Update(time);
+        protected override void OnUpdate(float time) => clipPlayer.Update(time);
     }
 
-    public PuppetNode(Puppet look, string sequence = "idle")
+    public PuppetNode(Puppet puppet, string sequence = "idle")
     {
-        Player = new(look, sequence);
-        Attach(new Playing(Player));
+        ClipPlayer = new(puppet, sequence);
+        Attach(new Playing(ClipPlayer));
     }
 
-    public SpriteClipPlayer Player { get; }
+    public SpriteClipPlayer ClipPlayer { get; }
 
     /// <summary>Replaces a hero's still picture from the tables with an animated one.</summary>
-    public static PuppetNode Replace(Widget still, Puppet look, string sequence = "idle")
+    public static PuppetNode Replace(Widget still, Puppet puppet, string sequence = "idle")
     {
-        var figure = new PuppetNode(look, sequence)
+        var figure = new PuppetNode(puppet, sequence)
             { Ids = still.Ids, Anchor = still.Anchor, Pivot = still.Pivot, Position = still.Position, Size = still.Size,
                 Grow = still.Grow, Alpha = still.Alpha, Zoom = still.Zoom };
-        figure.Player.Flip = still.Flip;
+        figure.ClipPlayer.Flip = still.Flip;
         still.AddBehind(figure);
         still.Destroy();
         return figure;
     }
 
     protected override void Draw(Painter painter) =>
-        Player.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / Tall, alpha: TotalAlpha);
+        ClipPlayer.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / Tall, alpha: TotalAlpha);
 }

@@ -41,7 +41,7 @@ public sealed class ScrollList : Node
     public float Offset
     {
         get => offset;
-        set => offset = Math.Clamp(value, 0, Longest);
+        set => offset = Math.Clamp(value, 0, MaxOffset);
     }
 
     bool IsSideways => Step.Y == 0 && Step.X > 0;
@@ -60,7 +60,7 @@ public sealed class ScrollList : Node
     float Length => IsSideways && Children.Count > 0
         ? (Count - 1) * Pitch + Children[0].Size.X
         : (Count + InLine - 1) / InLine * Pitch;
-    float Longest => Math.Max(0, Length - Along(Bounds.Size) / TotalScale);
+    float MaxOffset => Math.Max(0, Length - Along(Bounds.Size) / TotalScale);
 
     /// <summary>
     /// Arranges cards in a tall window: fewer in a line, larger, and with the
@@ -142,7 +142,7 @@ public sealed class ScrollList : Node
     /// <summary>Whether a finger moves the list, or it is still scrolling.</summary>
     public bool IsMoving => finger >= 0 || speed != 0 || ahead != 0;
 
-    public bool IsAtEnd => offset >= Longest - 1;
+    public bool IsAtEnd => offset >= MaxOffset - 1;
     public void ScrollToEnd() => offset = float.MaxValue;
 
     protected override void LayOutChildren(Vector2 size)
@@ -154,8 +154,8 @@ public sealed class ScrollList : Node
             larger = 1;
             top = 0;
         }
-        offset = Math.Clamp(offset, 0, Longest);
-        TakesTouches = Longest > 0;             // a list that doesn't scroll leaves touches to others
+        offset = Math.Clamp(offset, 0, MaxOffset);
+        TakesTouches = MaxOffset > 0;             // a list that doesn't scroll leaves touches to others
         LetGo();
         int first = (int)(offset / Pitch) * InLine;
         int want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
@@ -219,10 +219,10 @@ public sealed class ScrollList : Node
     /// touchpad. Each step is equally far, however high the rows are.
     /// </summary>
     public void ScrollByWheel(float steps) =>
-        ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, Longest) - offset;
+        ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, MaxOffset) - offset;
 
     protected internal override bool TakesOver(in Touch touch) =>
-        Longest > 0 && Math.Abs(Along(touch.Position - touch.Start)) > DragStart * TotalScale;
+        MaxOffset > 0 && Math.Abs(Along(touch.Position - touch.Start)) > DragStart * TotalScale;
 
     protected internal override void OnTouch(in Touch touch)
     {
@@ -237,7 +237,7 @@ public sealed class ScrollList : Node
         else if (touch.Phase == TouchPhase.Move)
         {
             moved += last - at;
-            offset = Math.Clamp(offset + last - at, 0, Longest);
+            offset = Math.Clamp(offset + last - at, 0, MaxOffset);
             last = at;
         }
         else finger = -1;

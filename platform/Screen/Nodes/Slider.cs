@@ -15,7 +15,7 @@ public sealed class Slider
         bar.Touched += touch =>
         {
             if (touch.Phase is TouchPhase.Down or TouchPhase.Move && bar.IsActive)
-                Set(((touch.Position.X - bar.Bounds.X) / bar.TotalScale - knob.Size.X / 2) / Way);
+                Set(((touch.Position.X - bar.Bounds.X) / bar.TotalScale - knob.Size.X / 2) / TrackLength);
         };
         foreach (var widget in (ReadOnlySpan<Widget>)[fill, knob])
         {
@@ -26,7 +26,7 @@ public sealed class Slider
         Set(value, silent: true);
     }
 
-    float Way => bar.Size.X - knob.Size.X;
+    float TrackLength => bar.Size.X - knob.Size.X;
 
     public float Value { get; private set; }
     public event Action<float>? Changed;
@@ -35,7 +35,7 @@ public sealed class Slider
     public void Set(float value, bool silent = false)
     {
         value = float.IsNaN(value) ? 0 : Math.Clamp(value, 0, 1);
-        knob.Position.X = value * Way;
+        knob.Position.X = value * TrackLength;
         fill.Size.X = knob.Position.X + knob.Size.X / 2;
         if (value == Value) return;
         Value = value;

@@ -195,7 +195,7 @@ public sealed class Stage
 public interface IFocus
 {
     Node Node { get; }
-    void FocusChanged(bool has);
+    void FocusChanged(bool hasFocus);
     void OnTextTyped(string text);
     void KeyDown(Key key);
 }

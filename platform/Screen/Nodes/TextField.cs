@@ -126,11 +126,11 @@ public sealed class TextField : IFocus
         Show();
     }
 
-    public void FocusChanged(bool has)
+    public void FocusChanged(bool hasFocus)
     {
-        caret.Visible = has;
-        isChosen = has && !isTyped;
-        if (has) at = Text.Length;
+        caret.Visible = hasFocus;
+        isChosen = hasFocus && !isTyped;
+        if (hasFocus) at = Text.Length;
         else Ended?.Invoke(Text);
         Show();
     }

@@ -159,8 +159,8 @@ public class Widget : Node
         float motion = TotalScale / TotalZoom;
         var room = TextRoom(LocalSize);
         block.Set(Text, Style, room.Size, isLabel: look.HasLabel, isEven: Align == 'c');
-        var at = new Box(Bounds.Position + room.Position * TotalScale, room.Size * TotalScale);
-        block.Draw(painter, painter.Glyphs, at, Align, IsTextAtTop, TotalZoom, motion, TotalAlpha, Color.White);
+        var bounds = new Box(Bounds.Position + room.Position * TotalScale, room.Size * TotalScale);
+        block.Draw(painter, painter.Glyphs, bounds, Align, IsTextAtTop, TotalZoom, motion, TotalAlpha, Color.White);
     }
 
     /// <summary>Lays out the text and returns whether it fits.</summary>
@@ -173,7 +173,7 @@ public class Widget : Node
     /// <summary>
     /// The smallest font size in the text, in canvas units. Only valid after the text has been drawn or measured.
     /// </summary>
-    internal float SmallestFontSize => block.Smallest * TotalZoom;
+    internal float MinFontSize => block.MinFontSize * TotalZoom;
 
     /// <summary>The area of the text in the window. Only valid after the text has been drawn or measured.</summary>
     public Box TextBounds
@@ -210,7 +210,7 @@ public class Widget : Node
     bool Down => IsPressed && IsActive;
 
     // Buttons have looks of their own for being pressed or disabled.
-    Look Shown(Painter painter)
+    Look GetShownLook(Painter painter)
     {
         string other = "";
         if (!Enabled || Busy) other = look.Disabled;
@@ -253,7 +253,7 @@ public class Widget : Node
                     look.Colors[0].Times(tint), look.Colors[^1].Times(tint), Detail.Ring);
                 return;
         }
-        DrawPicture(painter, Shown(painter), tint);
+        DrawPicture(painter, GetShownLook(painter), tint);
     }
 
     void DrawPiece(Painter painter, Look piece, Box box, Color tint)

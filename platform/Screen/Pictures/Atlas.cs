@@ -20,7 +20,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     const int Calm = 30;
 
     /// <summary>96 MB, enough for home with some screens, and a match.</summary>
-    const int MostPixels = 24 << 20;
+    const int MaxPixels = 24 << 20;
 
     readonly List<AtlasPage> pages = [], large = [];
     readonly Stack<AtlasPage> spare = new([new(device, Side, Side)]);
@@ -35,7 +35,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     int calm;
 
     /// <summary>Whether the atlas holds so much that it should be emptied before a new scene.</summary>
-    public bool IsFull => pages.Concat(large).Sum(static page => (int)(page.Size.X * page.Size.Y)) > MostPixels;
+    public bool IsFull => pages.Concat(large).Sum(static page => (int)(page.Size.X * page.Size.Y)) > MaxPixels;
 
     /// <summary>Whether pictures are requested ahead of time. Those are painted by other threads.</summary>
     internal bool IsAhead { get; set; }
@@ -151,7 +151,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         bool isApart = picture.IsPaintedInBackground || wide > Side / 2 || high > Side / 2;
         var page = Room(isApart, wide, high, out var corner);
         var area = new Vector4(corner.X + 1, corner.Y + 1, corner.X + wide - 1, corner.Y + high - 1);
-        picture.Put(page.Texture, area / page.Size, corner);
+        picture.MoveToAtlas(page.Texture, area / page.Size, corner);
         calm = 0;
     }
 

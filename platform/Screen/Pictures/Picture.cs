@@ -49,7 +49,7 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
     /// <summary>Upper left corner on the page, including the empty border.</summary>
     internal (int X, int Y) Corner { get; private set; }
 
-    internal void Put(Texture2D page, Vector4 place, (int, int) corner)
+    internal void MoveToAtlas(Texture2D page, Vector4 place, (int, int) corner)
     {
         texture = page;
         uv = place;

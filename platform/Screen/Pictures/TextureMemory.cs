@@ -47,7 +47,7 @@ static unsafe class TextureMemory
     /// </summary>
     public static RenderTarget2D UseBgra(this RenderTarget2D target)
     {
-        Make(target, target.Width, target.Height);
+        Allocate(target, target.Width, target.Height);
         return target;
     }
 
@@ -58,7 +58,7 @@ static unsafe class TextureMemory
     public static Texture2D New(GraphicsDevice device, int width, int height)
     {
         var texture = new Texture2D(device, 1, 1, false, SurfaceFormat.Color);
-        Make(texture, width, height);
+        Allocate(texture, width, height);
         return texture;
     }
 
@@ -84,7 +84,7 @@ static unsafe class TextureMemory
         }
     }
 
-    static void Make(Texture texture, int width, int height)
+    static void Allocate(Texture texture, int width, int height)
     {
         int before = Bind(texture);
         make(Flat, 0, Rgba, width, height, 0, Bgra, Bytes, null);

@@ -19,7 +19,7 @@ readonly struct Curve(float[] frames, float[] values, Ease[] eases)
         if (next == 0) return values[0];
         if (next == frames.Length) return values[^1];
         float t = (frame - frames[next - 1]) / (frames[next] - frames[next - 1]);
-        return values[next - 1] + (values[next] - values[next - 1]) * eases[next].At(t);
+        return values[next - 1] + (values[next] - values[next - 1]) * eases[next].Apply(t);
     }
 
     /// <summary>Returns the value of the last key, without interpolation.</summary>

@@ -90,13 +90,13 @@ public sealed class PuppetFiles(ArtFiles files)
         var drawing = files.ReadParts(look, look != name);
         var parts = cat ? [.. drawing.Parts, .. files.ReadParts("puppets/shared").Parts] : drawing.Parts;
         var clips = cat ? new Dictionary<string, AnimationClip>(MotionOf("puppets/rig").Clips) : [];
-        var motion = MotionOf(Own(look));
+        var motion = MotionOf(GetMotionLook(look));
         foreach (var (sequence, clip) in motion.Clips) clips[sequence] = clip;
         return new(name, parts, drawing.Ground ?? drawing.Size / 2, cat ? Joints() : loose, clips, motion.Components);
     }
 
     // A skin moves like its hero: "dianmao_1" has the clips of "dianmao".
-    string Own(string look)
+    string GetMotionLook(string look)
     {
         while (!File.Exists(FileOf(look)))
         {

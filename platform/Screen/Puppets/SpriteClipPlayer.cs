@@ -23,10 +23,10 @@ public sealed class SpriteClipPlayer
     Pose pose;
     float frame;
 
-    public SpriteClipPlayer(Puppet look, string sequence = "idle")
+    public SpriteClipPlayer(Puppet puppet, string sequence = "idle")
     {
-        this.look = look;
-        pose = look.Pose("");
+        this.look = puppet;
+        pose = puppet.Pose("");
         Play(sequence);
     }
 

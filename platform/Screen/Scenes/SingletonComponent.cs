@@ -11,16 +11,16 @@ namespace Velmora.Screen.Scenes;
 /// </summary>
 public sealed class SingletonComponent<T> where T : Component
 {
-    readonly PerGame<T?> own = new();
+    readonly PerGame<T?> current = new();
 
     /// <summary>The newest component, or null if it has ended.</summary>
     public T? Value
     {
-        get => own.Value;
+        get => current.Value;
         set
         {
-            own.Value = value;
-            if (value != null) value.Ended += () => { if (own.Value == value) own.Value = null; };
+            current.Value = value;
+            if (value != null) value.Ended += () => { if (current.Value == value) current.Value = null; };
         }
     }
 }

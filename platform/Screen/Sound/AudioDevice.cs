@@ -103,32 +103,32 @@ public sealed unsafe partial class AudioDevice : IDisposable
 
     /// <param name="from">position in the sound at which to start, in seconds</param>
     /// <returns>the ID of the voice while it plays; 0 if too many sounds are playing</returns>
-    public uint Start(uint sound, in VoiceSettings heard, float from = 0)
+    public uint Start(uint sound, in VoiceSettings settings, float from = 0)
     {
         alcSetThreadContext(context);
         if (!spare.TryPop(out uint voice)) alGenSources(1, &voice);
         if (voice == 0) return 0;
         alSourcei(voice, Buffer, (int)sound);
-        alSourcei(voice, Looping, heard.Source.Loops ? 1 : 0);
+        alSourcei(voice, Looping, settings.Source.Loops ? 1 : 0);
         alSourcef(voice, Second, from);
-        Turn(voice, heard);
+        Turn(voice, settings);
         alSourcePlay(voice);
         return voice;
     }
 
-    public void Set(uint voice, in VoiceSettings heard)
+    public void Set(uint voice, in VoiceSettings settings)
     {
         alcSetThreadContext(context);
-        Turn(voice, heard);
+        Turn(voice, settings);
     }
 
     // All sounds come from a half circle in front of the listener,
     // so that those at the side aren't louder than the others.
-    static void Turn(uint voice, in VoiceSettings heard)
+    static void Turn(uint voice, in VoiceSettings settings)
     {
-        alSourcef(voice, Gain, heard.Volume);
-        alSource3f(voice, Position, heard.Pan, 0, -MathF.Sqrt(1 - heard.Pan * heard.Pan));
-        alSourcef(voice, Pitch, MathF.Pow(2, heard.Pitch));
+        alSourcef(voice, Gain, settings.Volume);
+        alSource3f(voice, Position, settings.Pan, 0, -MathF.Sqrt(1 - settings.Pan * settings.Pan));
+        alSourcef(voice, Pitch, MathF.Pow(2, settings.Pitch));
     }
 
     public void Stop(uint voice)

@@ -12,8 +12,8 @@ sealed record LoadedSound(float Seconds, AudioDevice? Output = null, uint Kept =
 /// <param name="find">finds the audio device; by default, that of the machine</param>
 public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevice?>? find = null) : IDisposable
 {
-    const int MostAlike = 3;           // maximum number of equal sounds at a time
-    const double Shortest = .05;        // minimum seconds between the starts of two equal sounds
+    const int MaxEqualSounds = 3;           // maximum number of equal sounds at a time
+    const double MinRepeatSeconds = .05;        // minimum seconds between the starts of two equal sounds
 
     /// <summary>Seconds between two searches for an audio device.</summary>
     const double LooksEvery = 1;
@@ -65,7 +65,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         if (!CanStart(name)) return null;
         int alike = 0;
         foreach (var s in playing) if (s.Clip == name) alike++;
-        if (alike >= MostAlike) return null;
+        if (alike >= MaxEqualSounds) return null;
         var source = spare.Count > 0 ? spare[^1] : new AudioSource(this) { IsPooled = true };
         if (spare.Count > 0) spare.RemoveAt(spare.Count - 1);
         source.Clip = name;
@@ -81,7 +81,8 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     /// <summary>
     /// Whether a sound may start now. Two equal ones at once would only be a single one that is twice as loud.
     /// </summary>
-    internal bool CanStart(string name) => !started.TryGetValue(name, out double last) || time - last >= Shortest;
+    internal bool CanStart(string name) => !started.TryGetValue(name, out double last)
+        || time - last >= MinRepeatSeconds;
 
     /// <summary>Loads sounds before they are needed.</summary>
     public Task Prepare(params IEnumerable<string> names) => Task.WhenAll([.. names.Select(Read)]);
@@ -164,7 +165,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     {
         if (looking is { IsCompleted: true })
         {
-            if (looking.Result is { } found) Take(found);
+            if (looking.Result is { } found) SwitchDevice(found);
             else if (output == null && !hasComplained)
                 Console.Error.WriteLine("There is no sound device: the game is silent until there is one.");
             hasComplained = true;
@@ -175,7 +176,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         looking = Task.Run(find ?? AudioDevice.OpenDefault);
     }
 
-    void Take(AudioDevice found)
+    void SwitchDevice(AudioDevice found)
     {
         output?.Dispose();
         output = found;

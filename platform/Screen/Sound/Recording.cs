@@ -7,7 +7,7 @@ namespace Velmora.Screen.Sound;
 public sealed class Recording
 {
     /// <summary>Maximum size of a page in an Ogg file, and the size of its header, in bytes.</summary>
-    const int LongestPage = 65_307, PageHead = 27;
+    const int MaxPageLength = 65_307, PageHead = 27;
 
     public required int Rate { get; init; }
     public required int Channels { get; init; }
@@ -25,7 +25,7 @@ public sealed class Recording
         if (file.EndsWith(".wav")) return ReadWave(file).Seconds;
         // The first page contains the sample rate, and each page the number of samples up to its end.
         using var stream = File.OpenRead(file);
-        var page = new byte[Math.Min(LongestPage, stream.Length)];
+        var page = new byte[Math.Min(MaxPageLength, stream.Length)];
         stream.ReadExactly(page);
         int rate = page.Length < PageHead
             ? 0

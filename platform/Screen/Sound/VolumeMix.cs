@@ -105,17 +105,17 @@ public sealed class VolumeMix
             else others += power;
             if (source.Kind is SoundKind.Own or SoundKind.Pain or SoundKind.Speech) busy = NextBlow;
         }
-        Fade(ref crowd, Within(around, Crowd), BackTime);
+        Fade(ref crowd, GetLimitFactor(around, Crowd), BackTime);
         Fade(ref besideOwn, busy > 0 ? BesideOwn : 1, CalmTime);
         float share = crowd * besideOwn;
-        Fade(ref hush, isSpoken ? Within(others + around * share * share, BesideSpeech) : 1, BackTime);
+        Fade(ref hush, isSpoken ? GetLimitFactor(others + around * share * share, BesideSpeech) : 1, BackTime);
 
         void Fade(ref float now, float to, float back) =>
             now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
     }
 
     /// <summary>Returns the factor that makes several sounds together as loud as one at this volume.</summary>
-    static float Within(float power, float max) => power > max * max ? max / MathF.Sqrt(power) : 1;
+    static float GetLimitFactor(float power, float max) => power > max * max ? max / MathF.Sqrt(power) : 1;
 
     /// <summary>Returns the current volume of a kind of sound, which may be lowered for others.</summary>
     internal float ShareOf(SoundKind kind) => kind switch

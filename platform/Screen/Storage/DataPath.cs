@@ -6,11 +6,11 @@ namespace Velmora.Screen.Storage;
 /// </summary>
 public static class DataPath
 {
-    public static string Root { get; } = Look();
+    public static string Root { get; } = FindRoot();
 
     public static string Combine(params ReadOnlySpan<string> parts) => Path.Combine([Root, .. parts]);
 
-    static string Look()
+    static string FindRoot()
     {
         if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } set) return Path.GetFullPath(set);
         foreach (var start in (string[])[AppContext.BaseDirectory, Environment.CurrentDirectory])

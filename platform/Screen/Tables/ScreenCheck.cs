@@ -60,9 +60,9 @@ public sealed partial class ScreenCheck
         foreach (string screen in screens.Names)
         {
             var table = new ScreenTable(folder, screen);
-            foreach (string part in table.Parts) Try(table, () => Check(table, table.Part(part, samples: true)));
+            foreach (string part in table.Parts) RunCheck(table, () => Check(table, table.Part(part, samples: true)));
             foreach (string? state in table.States.Prepend(null))
-                Try(table, () =>
+                RunCheck(table, () =>
                 {
                     Check(table, table.Tree(state));
                     screens.Build(screen, state, samples: true);
@@ -76,7 +76,7 @@ public sealed partial class ScreenCheck
         XDocument.Load(sheet).Root!.Elements().Where(part => part.Attribute("data-rect") != null)
             .Select(part => (string?)part.Attribute("id") ?? "");
 
-    void Try(ScreenTable table, Action read)
+    void RunCheck(ScreenTable table, Action read)
     {
         try { read(); }
         catch (InvalidDataException exception) { found.Add(exception.Message); }

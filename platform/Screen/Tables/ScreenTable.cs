@@ -26,7 +26,7 @@ public sealed class ScreenTable
         (this.folder, this.name) = (folder, name);
         parts = Read("parts");
         table = Read(name);
-        Take(table);
+        AddParts(table);
     }
 
     public JsonObject Styles => (JsonObject)parts["styles"]!;
@@ -102,7 +102,7 @@ public sealed class ScreenTable
 
     InvalidDataException Fault(string named, string reason) => new($"{GetLocation(named)}: {reason}");
 
-    void Take(JsonObject from)
+    void AddParts(JsonObject from)
     {
         if (from["parts"] is not JsonObject additions) return;
         foreach (var (id, part) in additions) parts[id] = part!.DeepClone();
@@ -117,7 +117,7 @@ public sealed class ScreenTable
             {
                 if (!below) return new() { ["at"] = new JsonArray(0f, 0f, 0f, 0f) };
                 var other = Read(use[7..]);
-                Take(other);
+                AddParts(other);
                 part = CreateRoot(other);
             }
             else part = (JsonObject)(parts[use] ?? throw Fault(use, $"no part \"{use}\"")).DeepClone();

@@ -27,7 +27,7 @@ public sealed class Screens(string folder, TextTable texts)
     public Node Build(string screen, string? state = null, bool samples = false)
     {
         var table = Table(screen);
-        var root = Make(table, table.Tree(state, samples, samples), Stage.DesignSize);
+        var root = CreateNode(table, table.Tree(state, samples, samples), Stage.DesignSize);
         root.Ids = [screen];
         root.SourceFile = FileOf(screen);
         return root;
@@ -36,7 +36,7 @@ public sealed class Screens(string folder, TextTable texts)
     public Node Part(string screen, string part)
     {
         var table = Table(screen);
-        var node = Make(table, table.Part(part), Vector2.Zero);
+        var node = CreateNode(table, table.Part(part), Vector2.Zero);
         node.SourceFile = FileOf(screen);
         return node;
     }
@@ -64,7 +64,7 @@ public sealed class Screens(string folder, TextTable texts)
     static Vector2 Pair(JsonNode n, int from = 0) => new(Number(n[from]), Number(n[from + 1]));
     static bool Flag(JsonObject t, string key) => t[key] is JsonValue v && v.TryGetValue(out bool b) && b;
 
-    Node Make(ScreenTable table, JsonObject t, Vector2 parent)
+    Node CreateNode(ScreenTable table, JsonObject t, Vector2 parent)
     {
         Node node;
         if (t["rows"] != null && t["kids"] == null) node = List(table, t);
@@ -88,7 +88,7 @@ public sealed class Screens(string folder, TextTable texts)
         node.ClipsToBounds = Flag(t, "clip");
         node.TakesTouches = Flag(t, "solid") || t["tap"] != null;
         if (t["kids"] is JsonArray kids)
-            foreach (var child in kids) node.Add(Make(table, child!.AsObject(), node.DesignSize));
+            foreach (var child in kids) node.Add(CreateNode(table, child!.AsObject(), node.DesignSize));
         return node;
     }
 
@@ -105,7 +105,7 @@ public sealed class Screens(string folder, TextTable texts)
         {
             Step = Pair(t["step"]!),
             Columns = (int)Number(t["across"], 1),
-            CreateRow = () => Make(table, table.Part(row), Vector2.Zero)
+            CreateRow = () => CreateNode(table, table.Part(row), Vector2.Zero)
         };
     }
 

@@ -28,7 +28,7 @@ public struct Letter
 public static class RichText
 {
     const char NoTag = '\u2060';
-    const int LongestTag = 24, LongestLink = 500;
+    const int MaxTagLength = 24, MaxLinkLength = 500;
 
     static readonly Dictionary<string, Color> names = new(StringComparer.OrdinalIgnoreCase)
     {
@@ -59,8 +59,8 @@ public static class RichText
         while (text.Length > 0)
         {
             int end = text[0] == '<' ? text.IndexOf('>') : -1;
-            bool isTag = end is > 0 and < LongestTag && Tag(text[1..end], size, colours, sizes);
-            if (!isTag && end is > 0 and < LongestLink) isTag = IsLink(text[1..end], ref link);
+            bool isTag = end is > 0 and < MaxTagLength && Tag(text[1..end], size, colours, sizes);
+            if (!isTag && end is > 0 and < MaxLinkLength) isTag = IsLink(text[1..end], ref link);
             if (isTag)
             {
                 text = text[(end + 1)..];

@@ -52,7 +52,7 @@ public sealed class TextBlock
     internal IReadOnlyList<Letter> Letters => letters;
 
     /// <summary>The smallest font size in the text, in canvas units.</summary>
-    public float Smallest =>
+    public float MinFontSize =>
         letters.Count == 0 ? float.MaxValue : letters.Min(static l => l.Size) * style!.Size * scale;
 
     /// <param name="shrinks">if false, the text keeps its size and only breaks into lines</param>
@@ -143,7 +143,7 @@ public sealed class TextBlock
         lines.Clear();
         for (int from = 0; from <= letters.Count;)
         {
-            var (to, clause) = Reach(from, width);
+            var (to, clause) = FindLineEnd(from, width);
             if (clause > from)
             {
                 int moreLines = Count(clause, width) - Count(to, width);
@@ -162,7 +162,7 @@ public sealed class TextBlock
     int Count(int from, float width)
     {
         int count = 0;
-        for (; from < letters.Count && letters[from].Rune != '\n'; count++) from = Reach(from, width).To;
+        for (; from < letters.Count && letters[from].Rune != '\n'; count++) from = FindLineEnd(from, width).To;
         return count;
     }
 
@@ -170,7 +170,7 @@ public sealed class TextBlock
     /// Returns where a line has to end, and where the last clause in it ends.
     /// The latter is 0 if there is none, or if the line needn't break.
     /// </summary>
-    (int To, int Clause) Reach(int from, float width)
+    (int To, int Clause) FindLineEnd(int from, float width)
     {
         int cut = 0, clause = 0, at = from;
         for (float used = 0; at < letters.Count && letters[at].Rune != '\n'; at++)

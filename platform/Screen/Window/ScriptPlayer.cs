@@ -47,7 +47,7 @@ public sealed class ScriptPlayer
     readonly Stopwatch waited = new();
     int next, pictures;
     long bytes;
-    TimeSpan work, longest, last;
+    TimeSpan work, maxFrameTime, last;
     double time;
     bool off;
     long since;
@@ -90,7 +90,7 @@ public sealed class ScriptPlayer
     internal void Update(App app, float step)
     {
         pictures++;
-        longest = TimeSpan.FromTicks(Math.Max(longest.Ticks, (clock.Elapsed - last).Ticks));
+        maxFrameTime = TimeSpan.FromTicks(Math.Max(maxFrameTime.Ticks, (clock.Elapsed - last).Ticks));
         last = clock.Elapsed;
         if (timed is { } press)
         {
@@ -141,7 +141,7 @@ public sealed class ScriptPlayer
                 Press(stage, 0, Place(stage, rest[0]));
                 Lift(stage, 0);
                 break;
-            case "tap": stage.Tap(Shown(stage, rest[0])); break;
+            case "tap": stage.Tap(FindShown(stage, rest[0])); break;
             case "down": Press(stage, Id(rest[0]), Place(stage, rest[1])); break;
             case "move" when rest.Length > 2:
                 int finger = Id(rest[0]);
@@ -158,7 +158,7 @@ public sealed class ScriptPlayer
                 break;
             case "type": app.Keys.Type(string.Join(' ', rest)); break;
             case "shot": ScreenshotFile = string.Join(' ', rest); break;
-            case "print": Console.WriteLine(Say(stage, string.Join(' ', rest))); break;
+            case "print": Console.WriteLine(FillPlaceholders(stage, string.Join(' ', rest))); break;
             case "trace": Trace.Out = rest[0] == "on" ? Console.Out : null; break;
             case "pictures": off = rest[0] == "off"; break;
             case "speed":
@@ -167,9 +167,9 @@ public sealed class ScriptPlayer
                     + $"{clock.Elapsed.TotalMilliseconds / pictures:0.00} ms "
                     + $"({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and "
                     + $"{(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each; "
-                    + $"the longest of {pictures} took {longest.TotalMilliseconds:0} ms");
+                    + $"the longest of {pictures} took {maxFrameTime.TotalMilliseconds:0} ms");
                 pictures = 0;
-                longest = default;
+                maxFrameTime = default;
                 last = default;
                 bytes = GC.GetAllocatedBytesForCurrentThread();
                 work = used;
@@ -219,8 +219,8 @@ public sealed class ScriptPlayer
     {
         if (char.IsAsciiDigit(text[0])) return Point(text);
         int plus = text.IndexOf('+');
-        if (plus < 0) return Shown(stage, text).Bounds.Middle;
-        return Shown(stage, text[..plus]).Bounds.Middle + Point(text[(plus + 1)..]);
+        if (plus < 0) return FindShown(stage, text).Bounds.Middle;
+        return FindShown(stage, text[..plus]).Bounds.Middle + Point(text[(plus + 1)..]);
     }
 
     // "!id" waits until the widget isn't visible.
@@ -229,14 +229,14 @@ public sealed class ScriptPlayer
     static bool IsSeen(Stage stage, string id) => stage.Root.FindAll<Node>(id).Exists(static n => n.IsShown);
 
     // Returns the first visible widget with this ID, or a hidden one if all are hidden.
-    static Node Shown(Stage stage, string id)
+    static Node FindShown(Stage stage, string id)
     {
         stage.UpdateLayout();
         return stage.Root.FindAll<Node>(id).Find(n => n.IsShown) ?? stage.Root.FindOrNull(id)
             ?? throw new KeyNotFoundException($"there is no widget \"{id}\"");
     }
 
-    static string Say(Stage stage, string text) =>
+    static string FillPlaceholders(Stage stage, string text) =>
         System.Text.RegularExpressions.Regex.Replace(text, @"\{(\w+)\}",
             m => stage.Root.FindOrNull(m.Groups[1].Value) is Widget w ? w.Text : "?");
 }

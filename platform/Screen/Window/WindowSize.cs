@@ -24,8 +24,8 @@ sealed class WindowSize(Preferences preferences)
         return Fit(screen[2], screen[3] - Title);
     }
 
-    internal (int Width, int Height) Fit(int widest, int highest) =>
-        (Math.Min(preferences.GetInt(Width, 1280), widest), Math.Min(preferences.GetInt(Height, 720), highest));
+    internal (int Width, int Height) Fit(int maxWidth, int maxHeight) =>
+        (Math.Min(preferences.GetInt(Width, 1280), maxWidth), Math.Min(preferences.GetInt(Height, 720), maxHeight));
 
     public void Open(nint window)
     {

@@ -10,8 +10,8 @@ public sealed class Advance : BotAction
         if (!frame.Has<AiConfig>(entity) || !frame.Has<CharacterData>(entity)) return;
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        var way = AIUtils.GetDirectionTo(frame, entity,
+        var direction = AIUtils.GetDirectionTo(frame, entity,
             AIUtils.TowerPoint(frame, 1 - frame.Get<CharacterData>(entity).TeamID));
-        AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeammates(frame, entity, way));
+        AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeamMates(frame, entity, direction));
     }
 }

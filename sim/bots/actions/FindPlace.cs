@@ -32,13 +32,14 @@ public sealed unsafe class FindPlace : BotAction
             if (bot.CurrentMode == (int)FindPlaceMode.Attack) bot.RNGDirection = FpVec2.Zero;
             (bot.PreviousMode, bot.CurrentMode) = (bot.CurrentMode, (int)Mode);
         }
-        var way = Mode switch
+        var direction = Mode switch
         {
             FindPlaceMode.Farm => Farm(frame, entity, ref bot),
             FindPlaceMode.Retreat => Retreat(frame, entity, ref bot, unit.TeamID),
             FindPlaceMode.Attack => Attack(frame, entity, ref bot, unit),
             FindPlaceMode.Defend => Defend(frame, entity, ref bot, unit.TeamID),
-            FindPlaceMode.Call when unit.TeamID is 0 or 1 => Come(frame, entity, frame.Global.Calls[unit.TeamID].Place),
+            FindPlaceMode.Call when unit.TeamID is 0 or 1 => ComeToCall(frame, entity,
+                frame.Global.Calls[unit.TeamID].Place),
             _ => FpVec2.Zero,
         };
         unit.IsBackToCity = false;
@@ -46,10 +47,11 @@ public sealed unsafe class FindPlace : BotAction
         int commodity = AIUtils.GetCommodityIndex(frame, entity);
         if (!player.AITakeover) return;
         bot.Input.Clear();
-        way = way.Normalized;
+        direction = direction.Normalized;
         // On its way to a call, a bot doesn't give way to a team mate who stands in a narrow passage.
-        bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(way, AIUtils.GetSeparation(frame, entity)) < 0;
-        AIUtils.Walk(frame, entity, ref bot, passes ? way : AIUtils.SteerAroundTeammates(frame, entity, way));
+        bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(direction, AIUtils.GetSeparation(frame, entity)) < 0;
+        AIUtils.Walk(frame, entity, ref bot,
+            passes ? direction : AIUtils.SteerAroundTeamMates(frame, entity, direction));
         frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
         frame.Signals.ShopCommand(player.Player, commodity != -1, false, commodity, -1);
     }
@@ -57,11 +59,11 @@ public sealed unsafe class FindPlace : BotAction
     FpVec2 Farm(Frame frame, EntityRef entity, ref AiConfig bot)
     {
         if (!AIUtils.CheckDirection(frame, entity, 1) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
-        var way = AIUtils.GetDirectionTo(frame, entity, AIUtils.GetFarmCenter(frame, entity));
+        var direction = AIUtils.GetDirectionTo(frame, entity, AIUtils.GetFarmCenter(frame, entity));
         bool strays = frame.Random.Next(Fp.Zero, 1) < (frame.Tick < EarlyTicks ? EarlyStrayChance : StrayChance);
-        Fp x = strays ? Anywhere(frame) : way.X > 0 ? frame.Random.Next(0, RandomRange)
+        Fp x = strays ? Anywhere(frame) : direction.X > 0 ? frame.Random.Next(0, RandomRange)
             : frame.Random.Next(-RandomRange, 0);
-        return bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + way;
+        return bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + direction;
     }
 
     FpVec2 Retreat(Frame frame, EntityRef entity, ref AiConfig bot, int team)
@@ -102,7 +104,7 @@ public sealed unsafe class FindPlace : BotAction
     /// <summary>
     /// Walks to the place of a call. If team mates are standing there, the bot stops a little earlier.
     /// </summary>
-    FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place)
+    FpVec2 ComeToCall(Frame frame, EntityRef entity, FpVec2 place)
     {
         Fp near = AIUtils.GetSeparation(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
         return AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(entity).Position, place) < near

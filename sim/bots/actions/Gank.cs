@@ -19,13 +19,13 @@ public sealed unsafe class Gank : BotAction
             || FpVec2.Distance(place, frame.Get<Transform2D>(target).Position) > AIUtils.Sight)
             if (!GetTarget(frame, entity, out target)) return;
 
-        var way = frame.Get<Transform2D>(target).Position - place;
+        var offset = frame.Get<Transform2D>(target).Position - place;
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType);
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        if (ability != null && (ability->Drift.Distance != 0 || IsInReach(frame, entity, *ability, way.Length)))
-            AIUtils.Cast(ref bot.Input, AbilityType, way);
-        else AIUtils.Walk(frame, entity, ref bot, AIUtils.GetDirectionTo(frame, entity, place + way));
+        if (ability != null && (ability->Drift.Distance != 0 || IsInReach(frame, entity, *ability, offset.Length)))
+            AIUtils.Cast(ref bot.Input, AbilityType, offset);
+        else AIUtils.Walk(frame, entity, ref bot, AIUtils.GetDirectionTo(frame, entity, place + offset));
     }
 
     /// <summary>
@@ -41,7 +41,7 @@ public sealed unsafe class Gank : BotAction
     {
         target = default;
         foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
-            if (AIUtils.IsVisibleOpponent(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero)
+            if (AIUtils.IsVisibleOpponent(frame, hero, hit.Entity, out var opponent) && opponent->Type == UnitType.Hero)
             {
                 target = hit.Entity;
                 return true;

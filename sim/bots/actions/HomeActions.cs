@@ -5,15 +5,15 @@ namespace Velmora.Sim;
 /// <summary>Recalls to the base.</summary>
 public sealed class Recall : BotAction
 {
-    public override void Update(Frame frame, EntityRef entity) => Recovery.Ask(frame, entity, backToCity: true);
+    public override void Update(Frame frame, EntityRef entity) => Recovery.Use(frame, entity, backToCity: true);
 }
 
 /// <summary>Uses the recovery ability, which every hero has.</summary>
 public sealed class Recovery : BotAction
 {
-    public override void Update(Frame frame, EntityRef entity) => Ask(frame, entity, backToCity: false);
+    public override void Update(Frame frame, EntityRef entity) => Use(frame, entity, backToCity: false);
 
-    internal static void Ask(Frame frame, EntityRef entity, bool backToCity)
+    internal static void Use(Frame frame, EntityRef entity, bool backToCity)
     {
         if (!frame.Has<AiConfig>(entity) || !frame.Has<PlayerData>(entity)) return;
         frame.Get<AiConfig>(entity).Input.Clear();

@@ -24,8 +24,8 @@ public sealed unsafe class Linger : BotAction
         bot.Input.Clear();
         bool isThere = AIUtils.HasArrived(frame, entity,
             FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position), Near);
-        var way = isThere ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
-        AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeammates(frame, entity, way));
+        var direction = isThere ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
+        AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeamMates(frame, entity, direction));
     }
 
     /// <summary>

@@ -23,8 +23,8 @@ public sealed unsafe class HasAttackTarget : BotDecision
         Fp range = GetMaxAttackRange(frame, entity, unit, frame.Get<Abilities>(entity), out Fp attackRange);
         if (!AIUtils.IsAtFront(frame, entity)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, range))
-            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)
-                && (foe->Type is not (UnitType.Tower or UnitType.Base) || hit.Distance < attackRange)) return true;
+            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)
+                && (opponent->Type is not (UnitType.Tower or UnitType.Base) || hit.Distance < attackRange)) return true;
         return false;
     }
 
@@ -69,8 +69,8 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
         if (AIUtils.SkillLevel(unit, AbilityType) < 1 || ability == null || !AIUtils.IsReady(*ability)
             || AIUtils.IsHelpless(unit)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.RangeOf(ability)))
-            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)
-                && (foe->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack))
+            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)
+                && (opponent->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack))
                     return true;
         return false;
     }

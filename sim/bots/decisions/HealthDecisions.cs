@@ -47,18 +47,19 @@ public sealed unsafe class HasBackToCity : BotDecision
         ref var unit = ref frame.Get<CharacterData>(entity);
         ref var health = ref unit.BaseStats.Health;
         if (AIUtils.IsHelpless(unit) || health.ModifiedValue > health.MaxValue * HealthThreshold) return false;
-        int foes = 0;
+        int opponents = 0;
         Fp theirs = 0;
         foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
-            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe) && foe->Type == UnitType.Hero)
+            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)
+                && opponent->Type == UnitType.Hero)
             {
-                foes++;
-                theirs += foe->BaseStats.Health.ModifiedValue;
+                opponents++;
+                theirs += opponent->BaseStats.Health.ModifiedValue;
             }
         if (BackToCityType == BackToCityType.SendBackToCity)
-            return foes == 0 && FpVec2.Distance(frame.Get<Transform2D>(entity).Position,
+            return opponents == 0 && FpVec2.Distance(frame.Get<Transform2D>(entity).Position,
                 AIUtils.SpawnPoint(frame, entity)) > FarFromHome;
-        return foes >= 2 && theirs > health.ModifiedValue || health.Value < health.MaxValue * NearlyDead;
+        return opponents >= 2 && theirs > health.ModifiedValue || health.Value < health.MaxValue * NearlyDead;
     }
 }
 

@@ -51,20 +51,20 @@ public sealed unsafe class HasFreeHand : BotDecision
     {
         var unit = frame.Find<CharacterData>(entity);
         if (unit == null || AIUtils.IsHelpless(*unit)) return false;
-        int friends = 0, foes = 0;
+        int friends = 0, opponents = 0;
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var other = ref frame.Get<CharacterData>(hero);
-            if (!other.IsDead) (other.TeamID == unit->TeamID ? ref friends : ref foes)++;
+            if (!other.IsDead) (other.TeamID == unit->TeamID ? ref friends : ref opponents)++;
         }
-        if (foes > friends) return false;
+        if (opponents > friends) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
         {
             var building = frame.Find<CharacterData>(hit.Entity);
             if (building == null || building->IsDead || building->TeamID == unit->TeamID
                 || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
             HasPushTowerOrBase.GetTowerRangeMinionCount(frame, hit.Entity, out int attackers, out int defenders);
-            return attackers > (foes < friends ? 0 : defenders);
+            return attackers > (opponents < friends ? 0 : defenders);
         }
         return false;
     }

@@ -149,11 +149,12 @@ public sealed unsafe class HasPrey : BotDecision
         Fp lowest = Fp.Max;
         foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
-            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe) || foe->Type != UnitType.Hero
-                || foe->BaseStats.Health.Value >= lowest)
+            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)
+                || opponent->Type != UnitType.Hero
+                || opponent->BaseStats.Health.Value >= lowest)
                 continue;
-            if (IsCovered(frame, foe->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
-            (prey, lowest) = (hit.Entity, foe->BaseStats.Health.Value);
+            if (IsCovered(frame, opponent->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
+            (prey, lowest) = (hit.Entity, opponent->BaseStats.Health.Value);
         }
         if (prey.IsNone) return false;
         BotBrain.SetTarget(frame, entity, prey);

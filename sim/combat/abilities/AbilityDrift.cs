@@ -5,15 +5,15 @@ namespace Velmora.Sim;
 public partial struct DriftData
 {
     /// <summary>Sets the end point of the dash, relative to the caster, without starting it.</summary>
-    internal void Aim(in FpVec2 way, Fp time)
+    internal void Aim(in FpVec2 direction, Fp time)
     {
-        Direction = way;
+        Direction = direction;
         Time = time;
     }
 
-    internal void Start(in FpVec2 way, Fp time)
+    internal void Start(in FpVec2 direction, Fp time)
     {
-        Aim(way, time);
+        Aim(direction, time);
         Timed = time;
     }
 }
@@ -24,8 +24,8 @@ public unsafe partial struct Ability
     /// <summary>
     /// Returns the duration of the dash, which ends when the ability fires and takes at least one tick.
     /// </summary>
-    readonly Fp DashTime(Frame frame, in FpVec2 way) =>
-        way.Length == 0 ? 0 : FpMath.Max(DelayInstantiateProjectile, frame.DeltaTime);
+    readonly Fp DashTime(Frame frame, in FpVec2 offset) =>
+        offset.Length == 0 ? 0 : FpMath.Max(DelayInstantiateProjectile, frame.DeltaTime);
 
     void DashToward(Frame frame, EntityRef owner, ref Abilities abilities, EntityRef target)
     {
@@ -34,10 +34,10 @@ public unsafe partial struct Ability
             Drift.Time = 0;
             return;
         }
-        var way = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position;
-        int side = way.X < 0 ? -1 : 1;
-        way.X -= side * DashGap;
-        Drift.Aim(way, DashTime(frame, way));
+        var offset = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position;
+        int side = offset.X < 0 ? -1 : 1;
+        offset.X -= side * DashGap;
+        Drift.Aim(offset, DashTime(frame, offset));
         if (Drift.FaceTarget) Drift.FaceTargetDirection = side;
         abilities.MoveDirection = side;
     }

@@ -107,8 +107,8 @@ public unsafe partial struct AutoAbility
 
     public readonly bool HasAttackTarget(Frame frame, out EntityRef target)
     {
-        bool has = frame.Exists(Target);
-        target = has ? Target : EntityRef.None;
-        return has;
+        bool exists = frame.Exists(Target);
+        target = exists ? Target : EntityRef.None;
+        return exists;
     }
 }

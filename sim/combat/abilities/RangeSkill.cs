@@ -14,22 +14,23 @@ public partial struct RangeSkill
         GetClosestTarget(frame, owner, abilities.AutoAttackMode, out target);
         if (target.IsNone) return !IsCancelIfSkillRangeNoHero && !(IsCancelIfNoTarget && Direction == FpVec2.Zero);
 
-        var way = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position;
+        var offset = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position;
         if (Direction == FpVec2.Zero)
         {
-            Direction = way.Normalized;
-            Position = Reach(way);
+            Direction = offset.Normalized;
+            Position = ClampToRange(offset);
         }
         if (IsCancelIfSkillRangeNoHero)
         {
-            Direction = way.Normalized;
-            Position = way;
+            Direction = offset.Normalized;
+            Position = offset;
         }
         return true;
     }
 
     /// <summary>Shortens an offset to the range of the ability.</summary>
-    readonly FpVec2 Reach(in FpVec2 way) => way.Length > AttackRange ? way.Normalized * AttackRange : way;
+    readonly FpVec2 ClampToRange(in FpVec2 offset) =>
+        offset.Length > AttackRange ? offset.Normalized * AttackRange : offset;
 
     public readonly void GetClosestTarget(Frame frame, EntityRef owner, int autoAttackMode, out EntityRef target)
     {
@@ -91,6 +92,6 @@ public partial struct RangeSkill
         GetClosestTarget(frame, owner, frame.Get<Abilities>(owner).AutoAttackMode, out var target);
         if (target.IsNone) return;
         var from = frame.Get<Transform2D>(owner).Position;
-        position = from + Reach(frame.Get<Transform2D>(target).Position - from);
+        position = from + ClampToRange(frame.Get<Transform2D>(target).Position - from);
     }
 }

@@ -19,8 +19,8 @@ public unsafe partial struct ChainBehavior
     {
         var to = frame.Find<Transform2D>(Target);
         if (to == null || !frame.Has<Transform2D>(Owner)) return;
-        var way = to->Position - item.InitPosition;
-        frame.Get<Transform2D>(Item).Rotation = FpVec2.SignedAngle(FpVec2.Up, way.Normalized);
-        frame.Events.ChainLength(Item, way.Length);
+        var offset = to->Position - item.InitPosition;
+        frame.Get<Transform2D>(Item).Rotation = FpVec2.SignedAngle(FpVec2.Up, offset.Normalized);
+        frame.Events.ChainLength(Item, offset.Length);
     }
 }

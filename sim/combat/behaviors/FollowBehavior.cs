@@ -65,15 +65,15 @@ public unsafe partial struct FollowBehavior
             return;
         }
 
-        var way = place - body.Position;
+        var offset = place - body.Position;
         if (unit != null && unit->Type is UnitType.Tower or UnitType.Base)
         {
             var rim = frame.Find<PhysicsCollider2D>(Target);
-            if (rim != null) way = way.Normalized * (way.Length - rim->Radius);
+            if (rim != null) offset = offset.Normalized * (offset.Length - rim->Radius);
         }
         var step = Speed * frame.DeltaTime;
-        body.Position = step < way.Length ? body.Position + way.Normalized * step : place;
-        frame.Events.SyncFollow(entity, place, way, Speed, EntityRef.None);
+        body.Position = step < offset.Length ? body.Position + offset.Normalized * step : place;
+        frame.Events.SyncFollow(entity, place, offset, Speed, EntityRef.None);
     }
 
     void FlyAhead(Frame frame, EntityRef entity, ref ItemData item, ref Transform2D body)

@@ -12,9 +12,10 @@ public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
         foreach (ref var effect in frame.Open(item.Active))
         {
             if (effect.Field != EffectData.STATS || effect.Stats.Type != StatsType.Health) continue;
-            ref var blow = ref effect.Stats;
-            Fp ratio = blow.AttributeBonus.Field == AttributeBonus.PHYSICAL ? blow.AttributeBonus.Physical.Value : 0;
-            InitValue = blow.Value + ratio * Strength(frame, owner);
+            ref var damage = ref effect.Stats;
+            Fp ratio = damage.AttributeBonus.Field == AttributeBonus.PHYSICAL ? damage.AttributeBonus.Physical.Value
+                : 0;
+            InitValue = damage.Value + ratio * Strength(frame, owner);
             return;
         }
     }

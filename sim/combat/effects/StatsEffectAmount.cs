@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 public unsafe partial struct StatsEffect
 {
     static readonly Fp EarlyGame = 150;
-    const int MostHitsInARow = 9, TowerLead = 100;
+    const int MaxHitsInARow = 9, TowerLead = 100;
 
     /// <param name="level">number of levels above the first</param>
     /// <param name="baseDamage">base damage of the owner; negative, like all damage</param>
@@ -57,7 +57,7 @@ public unsafe partial struct StatsEffect
         if (victim == UnitType.Hero)
         {
             if (tower.TagTarget != target) (tower.TagTarget, tower.TagCount) = (target, 0);
-            else if (tower.TagCount < MostHitsInARow) tower.TagCount++;
+            else if (tower.TagCount < MaxHitsInARow) tower.TagCount++;
             var hit = Value + baseDamage + level * AddPerLevel;
             Value = hit + tower.TagCount * (hit * Fp.Half);
             return;

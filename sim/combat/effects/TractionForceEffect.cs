@@ -17,10 +17,10 @@ public unsafe partial struct TractionForceEffect
         var abilities = frame.Find<Abilities>(target);
         if (!NotImmune && abilities != null && abilities->IsMagicExemptionControl(frame)) return;
 
-        var way = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
+        var offset = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
         // Stop the pull exactly at MinDistance. Units pulled closer would walk out and be pulled back, again and again.
-        Fp left = way.Length - MinDistance;
-        if (left > 0) controller->Force += way.Normalized * (IsFireDirection
+        Fp left = offset.Length - MinDistance;
+        if (left > 0) controller->Force += offset.Normalized * (IsFireDirection
             ? Intensity : FpMath.Min(Intensity, left / frame.DeltaTime));
     }
 }

@@ -13,9 +13,9 @@ public unsafe partial struct TriggerAbilityEffect
         var ability = abilities == null ? null : abilities->GetAbility(frame, Type);
         if (from == null || to == null || ability == null) return;
 
-        var way = to->Position - from->Position;
-        var time = Fp.SafeDiv(way.Length, MoveSpeed);
-        ability->Drift.Start(way, time);
+        var offset = to->Position - from->Position;
+        var time = Fp.SafeDiv(offset.Length, MoveSpeed);
+        ability->Drift.Start(offset, time);
         ability->AnimationTime = time;
         frame.Events.AbilityTriggered(owner, Type, 0, time, 0, FpVec2.Zero);
     }

@@ -23,12 +23,12 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
             var player = frame.Get<PlayerData>(hero).Player;
             if (player.IsNone || frame.GetPlayerCommand(player.Slot) is not ShopCommand command) continue;
             GuideBeginner(frame, hero);
-            Trade(frame, hero, command.PurchaseEquipment, command.SellEquipment, command.CommodityIndex,
+            BuyOrSell(frame, hero, command.PurchaseEquipment, command.SellEquipment, command.CommodityIndex,
                 command.EquipmentIndex);
         }
     }
 
-    static void Trade(Frame frame, EntityRef hero, bool purchase, bool sell, int commodity, int slot)
+    static void BuyOrSell(Frame frame, EntityRef hero, bool purchase, bool sell, int commodity, int slot)
     {
         if (purchase) Purchase(frame, hero, commodity);
         else if (sell) Sell(frame, hero, slot);
@@ -38,8 +38,8 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     {
         if (!frame.IsTutorial || frame.Get<CharacterData>(hero).TeamID != 0) return;
         ref var guidance = ref frame.Global.NoviceGuidance;
-        frame.TakeStep(ref guidance.PurchaseEquipment, hero, 1);
-        if (guidance.KillMinionCount > 3) frame.TakeStep(ref guidance.PurchaseEquipmentAgain, hero, 7);
+        frame.CompleteStep(ref guidance.PurchaseEquipment, hero, 1);
+        if (guidance.KillMinionCount > 3) frame.CompleteStep(ref guidance.PurchaseEquipmentAgain, hero, 7);
     }
 
     static void Purchase(Frame frame, EntityRef hero, int index)
@@ -77,7 +77,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         foreach (var hero in frame.With<Inventory, CharacterData, PlayerData, Transform2D>())
         {
             if (frame.Get<PlayerData>(hero).Player != player) continue;
-            if (!purchase || !IsContent(frame, hero)) Trade(frame, hero, purchase, sell, commodity, slot);
+            if (!purchase || !IsContent(frame, hero)) BuyOrSell(frame, hero, purchase, sell, commodity, slot);
         }
     }
 

@@ -92,7 +92,7 @@ public unsafe partial struct Inventory
 
     public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target,
         AssetRefEntityPrototype prototype) =>
-        new SkillObject { Target = target, Owner = owner, IsEquipSkill = true }.Put(frame, prototype);
+        new SkillObject { Target = target, Owner = owner, IsEquipSkill = true }.SpawnAtTarget(frame, prototype);
 
     /// <summary>Whether the hero's basic attack is ranged.</summary>
     public static bool IsRemoteHero(Frame frame, EntityRef entity)

@@ -10,7 +10,7 @@ static unsafe class BotHeroes
     /// <summary>
     /// Seconds that a bot takes at most to vote on a surrender, and that it abstains after taking over from a player.
     /// </summary>
-    const int LongestThought = 9, LoyalTime = 60;
+    const int MaxVoteSeconds = 9, LoyalTime = 60;
 
     public static void Update(Frame frame, in Hero hero)
     {
@@ -28,9 +28,9 @@ static unsafe class BotHeroes
             frame.SetPlayerInput(hero.Slot, bot->Input);
             bot->Input.Clear();
         }
-        if (unit.SurrenderTime > LongestThought) unit.SurrenderTime -= frame.DeltaTime;
+        if (unit.SurrenderTime > MaxVoteSeconds) unit.SurrenderTime -= frame.DeltaTime;
         if (!SurrenderVotes.HasVote(unit) || !frame.Global.Vote(unit.TeamID).IsSurrender
-            || unit.SurrenderTime > LongestThought) return;
+            || unit.SurrenderTime > MaxVoteSeconds) return;
         if (unit.SurrenderTime > 0) unit.SurrenderTime -= frame.DeltaTime;
         if (unit.SurrenderTime > 0) return;
         unit.SurrenderTime = DrawSurrenderTime(frame);
@@ -41,9 +41,9 @@ static unsafe class BotHeroes
     /// Keeps a bot that takes over from a disconnected player from voting for surrender: the player may be back in a
     /// minute.
     /// </summary>
-    public static void BeginTakeOver(ref CharacterData unit) => unit.SurrenderTime = LongestThought + LoyalTime;
+    public static void BeginTakeOver(ref CharacterData unit) => unit.SurrenderTime = MaxVoteSeconds + LoyalTime;
 
-    static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, LongestThought + 1);
+    static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, MaxVoteSeconds + 1);
 
     public static void Notify(Frame frame, EntityRef origin, EntityRef target)
     {

@@ -33,8 +33,8 @@ readonly unsafe ref partial struct Hero
         }
         ability->GetTargetPos(frame, Entity, out var position);
         bool isDash = ability->Drift.Distance > 0 && !ability->Drift.HasEffect;
-        var way = input.Direction != 0 ? input.direction : new(Abilities.MoveDirection, 0);
-        frame.Events.SkillData(Entity, ability->Data, position, isDash, way);
+        var direction = input.Direction != 0 ? input.direction : new(Abilities.MoveDirection, 0);
+        frame.Events.SkillData(Entity, ability->Data, position, isDash, direction);
         if (button != Attack && !Abilities.IsPlayAbilityAnim(frame, Entity))
             frame.Events.AbilityTriggeredPre(Entity, ability->Type, AimingTicks * frame.DeltaTime);
     }

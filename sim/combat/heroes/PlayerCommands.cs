@@ -20,7 +20,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
                 case InputMessageCommand command: BroadcastMessage(frame, hero, command); break;
                 case SettingsCommand command: ApplySettings(hero, command); break;
                 case OptionSkillCommand command: HandleOptions(frame, hero, command); break;
-                case SurrenderCommand command: SurrenderVotes.Answer(frame, hero, command); break;
+                case SurrenderCommand command: SurrenderVotes.HandleCommand(frame, hero, command); break;
                 case NoviceGuidanceCommand when frame.IsTutorial:
                     frame.Signals.GameEnded(hero.Unit.TeamID);
                     SurrenderVotes.FellBase(frame, 1);
@@ -72,7 +72,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         if (!RecallOrRecover(frame, hero, command.BackToCity, command.Recovery)) return;
         if (!frame.IsVerified || command.LevelUpSkillId < 1) return;
         if (hero.Unit.TeamID == 0 && frame.IsTutorial)
-            frame.TakeStep(ref frame.Global.NoviceGuidance.LearningSkill, hero.Entity, 2);
+            frame.CompleteStep(ref frame.Global.NoviceGuidance.LearningSkill, hero.Entity, 2);
         if (hero.Unit.HasSkillPoint && hero.Unit.LevelUpSkill(command.LevelUpSkillId))
             frame.Events.PlayCommonSfx(hero.Entity, CommonSfxType.SkillLevelUp);
     }

@@ -25,7 +25,7 @@ readonly unsafe ref partial struct Hero
         {
             if (Unit.TeamID == 0 && frame.IsTutorial && !frame.Global.NoviceGuidance.Move
                 && HeroMovementSystem.IsEnemyExistRange(frame, Entity, Unit, TutorialRange))
-                frame.TakeStep(ref frame.Global.NoviceGuidance.Move, Entity, 3);
+                frame.CompleteStep(ref frame.Global.NoviceGuidance.Move, Entity, 3);
             TakeOver(ref input);
         }
 
@@ -50,8 +50,8 @@ readonly unsafe ref partial struct Hero
         if ((frame.Tick + Entity.Index) % StepOutInterval != 0 || AIUtils.IsHelpless(Unit) || Abilities.IsDrift(frame))
             return;
         ref var place = ref frame.Get<Transform2D>(Entity).Position;
-        var way = frame.Navigation.Nearest(place);
-        if (FpVec2.Distance(way, place) > 1 && !MapControlSystem.IsOpening(frame, place)) place = way;
+        var exit = frame.Navigation.Nearest(place);
+        if (FpVec2.Distance(exit, place) > 1 && !MapControlSystem.IsOpening(frame, place)) place = exit;
     }
 
     void TakeOver(ref Input input)
@@ -63,11 +63,11 @@ readonly unsafe ref partial struct Hero
         }
         else
         {
-            var way = frame.Get<NavMeshPathfinder>(Entity).Target - frame.Get<Transform2D>(Entity).Position;
-            Fp distance = way.Length;
+            var offset = frame.Get<NavMeshPathfinder>(Entity).Target - frame.Get<Transform2D>(Entity).Position;
+            Fp distance = offset.Length;
             if (grace <= 0)
                 grace = distance < 5 ? Fp.Half : distance < 7 ? frame.Random.NextInclusive(ShortGrace, Fp.Half) : 0;
-            if (FpVec2.Angle(input.direction, way) >= RightAngle)
+            if (FpVec2.Angle(input.direction, offset) >= RightAngle)
             {
                 if (distance > TurnBackRange) grace = 0;
                 else if (grace > TurnBackGrace) grace = frame.Random.NextInclusive(0, TurnBackGrace);

@@ -33,7 +33,7 @@ public static class SurrenderVotes
             && frame.Config.MatchModeType != MatchModeType.Practice
             ? last + Pause - frame.Global.GameTime : 0;
 
-    internal static void Answer(Frame frame, in Hero hero, SurrenderCommand command)
+    internal static void HandleCommand(Frame frame, in Hero hero, SurrenderCommand command)
     {
         if (!HasVote(hero.Unit)) return;
         ref var vote = ref frame.Global.Vote(hero.Unit.TeamID);

@@ -87,17 +87,17 @@ public sealed unsafe class KCCSettings : Asset
         if (frame.Has<KCC>(hit.Entity) && !MeetUnit(frame, entity, position, hit.Entity, ref penetration, ref normal))
             return false;
 
-        var wish = movement.OriginDirection;
-        if (isFirst && FpVec2.Angle(wish, normal) >= RightAngle)
+        var direction = movement.OriginDirection;
+        if (isFirst && FpVec2.Angle(direction, normal) >= RightAngle)
         {
-            var tangent = SlideAlong(wish, normal);
+            var tangent = SlideAlong(direction, normal);
             if (tangent.SqrLength >= NoTangent)
             {
                 movement.Type = KCCMovementType.Tangent;
                 movement.Direction = tangent.Normalized;
                 movement.Normal = normal;
             }
-            else (movement.Type, movement.Direction) = (KCCMovementType.None, isDash ? FpVec2.Zero : wish);
+            else (movement.Type, movement.Direction) = (KCCMovementType.None, isDash ? FpVec2.Zero : direction);
             movement.MaxPenetration = FpMath.Abs(penetration);
         }
         else
@@ -113,16 +113,17 @@ public sealed unsafe class KCCSettings : Asset
         {
             // Remove the speed and force towards the contact. The unit would only be pushed out again.
             ref var controller = ref frame.Get<KCC>(entity);
-            var velocity = NotInto(controller.Velocity, normal);
+            var velocity = WithoutInward(controller.Velocity, normal);
             // In a corner, each wall would send the unit into the other at full speed.
-            if (FpVec2.Dot(controller.Velocity, wish) > 0 && FpVec2.Dot(velocity, wish) < 0) velocity = FpVec2.Zero;
-            (controller.Velocity, controller.Force) = (velocity, NotInto(controller.Force, normal));
+            if (FpVec2.Dot(controller.Velocity, direction) > 0 && FpVec2.Dot(velocity, direction) < 0)
+                velocity = FpVec2.Zero;
+            (controller.Velocity, controller.Force) = (velocity, WithoutInward(controller.Force, normal));
         }
         return true;
     }
 
     /// <summary>Returns the part of a movement that no contact blocks; zero in a corner.</summary>
-    public FpVec2 SlideAlong(Frame frame, EntityRef entity, FpVec2 way)
+    public FpVec2 SlideAlong(Frame frame, EntityRef entity, FpVec2 movement)
     {
         var position = frame.Get<Transform2D>(entity).Position;
         var contacts = frame.Physics.OverlapCircle(position, Radius);
@@ -131,27 +132,28 @@ public sealed unsafe class KCCSettings : Asset
             {
                 if (filterHitEntity(frame, contact, entity)) continue;
                 var normal = (position - contact.Point).Normalized;
-                if (round > 0 && FpVec2.Dot(way, normal) < -Grazing) return FpVec2.Zero;
-                way = NotInto(way, normal);
+                if (round > 0 && FpVec2.Dot(movement, normal) < -Grazing) return FpVec2.Zero;
+                movement = WithoutInward(movement, normal);
             }
-        return way;
+        return movement;
     }
 
-    static FpVec2 SlideAlong(in FpVec2 wish, in FpVec2 normal) => wish - normal * FpVec2.Dot(wish, normal);
+    static FpVec2 SlideAlong(in FpVec2 direction, in FpVec2 normal) =>
+        direction - normal * FpVec2.Dot(direction, normal);
 
-    static FpVec2 NotInto(in FpVec2 way, in FpVec2 normal) =>
-        FpVec2.Dot(way, normal) < 0 ? SlideAlong(way, normal) : way;
+    static FpVec2 WithoutInward(in FpVec2 movement, in FpVec2 normal) =>
+        FpVec2.Dot(movement, normal) < 0 ? SlideAlong(movement, normal) : movement;
 
     /// <summary>
     /// Handles a second obstacle while sliding along the first: the unit continues along the second one, or stops.
     /// </summary>
     static void TurnInCorner(in FpVec2 normal, ref KCCMovementData movement)
     {
-        var wish = movement.OriginDirection;
-        var tangent = SlideAlong(wish, normal);
-        if (FpVec2.Dot(wish, normal) < 0 && FpVec2.Dot(tangent, movement.Normal) >= 0)
+        var direction = movement.OriginDirection;
+        var tangent = SlideAlong(direction, normal);
+        if (FpVec2.Dot(direction, normal) < 0 && FpVec2.Dot(tangent, movement.Normal) >= 0)
             movement.Direction = tangent.Normalized;
-        else (movement.Type, movement.Direction) = (KCCMovementType.None, wish);
+        else (movement.Type, movement.Direction) = (KCCMovementType.None, direction);
     }
 
     /// <summary>Pushes two units apart sideways. Returns false if they can walk through each other.</summary>

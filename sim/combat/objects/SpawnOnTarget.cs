@@ -10,7 +10,7 @@ public static unsafe class SpawnOnTarget
         /// Spawns an object of a hero's equipment or passive at its target's position and rotation, or none if the
         /// target is gone.
         /// </summary>
-        public EntityRef Put(Frame frame, AssetRefEntityPrototype prototype)
+        public EntityRef SpawnAtTarget(Frame frame, AssetRefEntityPrototype prototype)
         {
             var place = frame.Find<Transform2D>(order.Target);
             if (place == null) return EntityRef.None;

@@ -63,7 +63,7 @@ public unsafe partial struct PassiveAbility
 
     public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target,
         AssetRefEntityPrototype prototype) =>
-        new SkillObject { Target = target, Owner = owner, IsPassiveSkill = true }.Put(frame, prototype);
+        new SkillObject { Target = target, Owner = owner, IsPassiveSkill = true }.SpawnAtTarget(frame, prototype);
 
     /// <summary>Sets the damage of a skill object, if it does any.</summary>
     public static void SetEntityDamage(Frame frame, EntityRef item, Fp damage)

@@ -9,7 +9,7 @@ unsafe ref partial struct HealthChange
     const int HalfResistance = 602;
 
     /// <summary>Minimum damage of a heavy hit, and the maximum number of them recorded per unit.</summary>
-    const int HeavyHit = 80, MostHeavyHits = 10;
+    const int HeavyHit = 80, MaxHeavyHits = 10;
 
     /// <summary>
     /// Seconds for which a unit can't hide after being hit or hitting an enemy, and of protection after a prevented
@@ -72,7 +72,7 @@ unsafe ref partial struct HealthChange
         {
             SuckBlood();
             var heavy = frame.Open(unit.SufferDamages);
-            if (amount <= -HeavyHit && !unit.SufferDamages.IsNone && heavy.Count < MostHeavyHits) heavy.Add(frame.Tick);
+            if (amount <= -HeavyHit && !unit.SufferDamages.IsNone && heavy.Count < MaxHeavyHits) heavy.Add(frame.Tick);
             LogHit();
         }
         CountScore();

@@ -8,7 +8,7 @@ public unsafe partial struct CharacterData
     /// <summary>Ticks after a hit in which it still counts for kills and assists.</summary>
     const int CreditTime = 599;
 
-    const int FirstKill = 100, Bounty = 200, StreakBounty = 25, LeastStreakBounty = -185, MostStreakBounty = 350;
+    const int FirstKill = 100, Bounty = 200, StreakBounty = 25, MinStreakBounty = -185, MaxStreakBounty = 350;
     const int TowerCoins = 100, LastTowerCoins = 200, MinionShareRange = 12;
 
     static ReadOnlySpan<short> HeroXP => [65, 85, 120, 130, 145, 155, 170, 200, 230, 280, 305, 330, 385, 435, 500];
@@ -50,8 +50,8 @@ public unsafe partial struct CharacterData
                 own.HeroContinuousKills++;
                 team.HeroKills++;
                 xp = GetHeroKilledXP(Level);
-                coins = Bounty + Math.Clamp(StreakBounty * ContinuousKillingOrContinuousDeath, LeastStreakBounty,
-                    MostStreakBounty);
+                coins = Bounty + Math.Clamp(StreakBounty * ContinuousKillingOrContinuousDeath, MinStreakBounty,
+                    MaxStreakBounty);
                 break;
             case UnitType.Base:
                 own.BaseKill = true;
@@ -127,7 +127,8 @@ public unsafe partial struct CharacterData
             if (hero == killer) coins += TowerCoins;
             unit.AddXPAndCoin(frame, hero, 0, coins);
             frame.Events.AddCoin(entity, hero, coins);
-            if (frame.IsTutorial && unit.TeamID == 0) frame.TakeStep(ref match.NoviceGuidance.DestroyTower, hero, 10);
+            if (frame.IsTutorial && unit.TeamID == 0)
+                frame.CompleteStep(ref match.NoviceGuidance.DestroyTower, hero, 10);
         }
     }
 

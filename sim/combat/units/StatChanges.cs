@@ -9,7 +9,7 @@ public partial struct CharacterStats
     /// Returns a stat by its type. Invisibility isn't a stat, and the critical hit effect consists of two: both throw.
     /// </summary>
     [UnscopedRef]
-    public ref StatsData Of(StatsType type)
+    public ref StatsData Get(StatsType type)
     {
         switch (type)
         {

@@ -32,7 +32,7 @@ public unsafe partial struct CharacterData
     {
         if (effect.Type is StatsType.Invisibility or StatsType.CriticalHitProbability or StatsType.CriticalHitEffect)
             return;
-        ref var stat = ref BaseStats.Of(effect.Type);
+        ref var stat = ref BaseStats.Get(effect.Type);
         bool isHealth = effect.Type == StatsType.Health;
         if (isHealth && effect.ValueType == StatsValue.Value && IsDead) return;
         bool wasDead = IsDead;
@@ -72,19 +72,19 @@ public unsafe partial struct CharacterData
                 damage.Value -= BaseStats.BaseDamage.Value;
                 break;
             case StatsType.MagicResistance or StatsType.PhysicalResistance when isShare:
-                ApplyPercentage(frame, ref BaseStats.Of(effect.Type), ref effect, 1, out _, false);
+                ApplyPercentage(frame, ref BaseStats.Get(effect.Type), ref effect, 1, out _, false);
                 break;
             case StatsType.Energy or StatsType.HealthRegen or StatsType.EnergyRegen or StatsType.BaseDamage
                 or StatsType.PhysicalBloodSucking or StatsType.MagicBloodSucking or StatsType.DamageBonus
                 or StatsType.NoCriticalHit or StatsType.NoEquipmentEffect when isShare:
-                ApplyPercentage(frame, ref BaseStats.Of(effect.Type), ref effect, 1, out _, true);
+                ApplyPercentage(frame, ref BaseStats.Get(effect.Type), ref effect, 1, out _, true);
                 break;
             case StatsType.Energy or StatsType.HealthRegen or StatsType.EnergyRegen or StatsType.BaseDamage
                 or StatsType.MagicResistance or StatsType.PhysicalResistance
                     when effect.DamageType > DamageType.Percentage:
                 break;
             default:
-                Apply(frame, ref BaseStats.Of(effect.Type), ref effect);
+                Apply(frame, ref BaseStats.Get(effect.Type), ref effect);
                 break;
         }
     }

@@ -30,7 +30,7 @@ public unsafe partial struct CharacterData
         {
             bool isAttacked = hero == victim;
             if (isAttacked && frame.IsTutorial)
-                frame.TakeStep(ref frame.Global.NoviceGuidance.LeaveTowerAttackRange, hero, 12);
+                frame.CompleteStep(ref frame.Global.NoviceGuidance.LeaveTowerAttackRange, hero, 12);
             frame.Events.ShowRangeCircle(entity, hero, range, false, true, !isAttacked);
             frame.Events.ShowPushTowerButtonHighlight(entity, true);
             return;
@@ -39,7 +39,7 @@ public unsafe partial struct CharacterData
         hero = FindPlayer(frame, entity, range + WarningRing);
         bool isBusy = !victim.IsNone && victim != hero;
         if (!hero.IsNone && !isBusy && frame.IsTutorial)
-            frame.TakeStep(ref frame.Global.NoviceGuidance.CarefulTower, hero, 11);
+            frame.CompleteStep(ref frame.Global.NoviceGuidance.CarefulTower, hero, 11);
         frame.Events.ShowRangeCircle(entity, hero, range, !hero.IsNone, false, !hero.IsNone && isBusy);
     }
 

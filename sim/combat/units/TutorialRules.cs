@@ -13,7 +13,7 @@ static class TutorialRules
         public bool IsTutorial => frame.Config.MatchModeType == MatchModeType.NoviceGuidance;
 
         /// <summary>Reports a tutorial step the first time it is completed.</summary>
-        public void TakeStep(ref bool done, EntityRef hero, int step)
+        public void CompleteStep(ref bool done, EntityRef hero, int step)
         {
             if (done) return;
             done = true;

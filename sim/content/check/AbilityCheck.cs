@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>Checks the abilities of units.</summary>
 sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
 {
-    Fp shortestTower = Fp.Max;
+    Fp minTowerRange = Fp.Max;
 
     public void Run()
     {
@@ -14,7 +14,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
                 && !tower.Name.StartsWith("shared/"))
                 foreach (ref var ability in tower.Open(tower.Find<Abilities>()->Abilitys))
                     if (ability.Data.Field == AbilityData.AUTOABILITY)
-                        shortestTower = FpMath.Min(shortestTower, ability.Data.AutoAbility.Range);
+                        minTowerRange = FpMath.Min(minTowerRange, ability.Data.AutoAbility.Range);
         foreach (var unit in data.Assets.All<EntityPrototype>())
         {
             var abilities = unit.Find<Abilities>();
@@ -45,63 +45,68 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         var type = ability.Type;
         bool isAttack = type is AbilityType.Attack or AbilityType.Attack_Strengthen;
         bool isSkill = type is >= AbilityType.Skill_1 and <= AbilityType.Skill_3;
-        if (type == AbilityType.None) At("an ability needs a Type");
+        if (type == AbilityType.None) ReportAt("an ability needs a Type");
         if (ability.ProjectilePrototype.IsNone && type != AbilityType.Move)
-            At("an ability without a ProjectilePrototype never fires", "ProjectilePrototype");
+            ReportAt("an ability without a ProjectilePrototype never fires", "ProjectilePrototype");
         if (ability.StrengthenAbilityType != AbilityType.None
             && !Has(unit, unit.Find<Abilities>(), ability.StrengthenAbilityType))
-            At($"there is no ability of type {ability.StrengthenAbilityType} to change into", "StrengthenAbilityType");
+            ReportAt($"there is no ability of type {ability.StrengthenAbilityType} to change into",
+                "StrengthenAbilityType");
         if (ability.MinAnimationTime > ability.AnimationTime)
-            At("MinAnimationTime is the locked part of AnimationTime and can't be longer", "MinAnimationTime");
+            ReportAt("MinAnimationTime is the locked part of AnimationTime and can't be longer", "MinAnimationTime");
         if (ability.Drift.Distance > 0)
         {
             const string Dash = "a dash needs both exemptions from control and a MinAnimationTime as long as its Time, or any stun interrupts it";
-            if (!ability.IsMagicExemptionControl) At(Dash, "IsMagicExemptionControl");
-            if (!ability.IsPhysicsExemptionControl) At(Dash, "IsPhysicsExemptionControl");
-            if (ability.MinAnimationTime < ability.Drift.Time) At(Dash, "MinAnimationTime");
+            if (!ability.IsMagicExemptionControl) ReportAt(Dash, "IsMagicExemptionControl");
+            if (!ability.IsPhysicsExemptionControl) ReportAt(Dash, "IsPhysicsExemptionControl");
+            if (ability.MinAnimationTime < ability.Drift.Time) ReportAt(Dash, "MinAnimationTime");
         }
-        if (ability.IsJump && ability.Drift.JumpSpeed <= 0) At("a jump needs a JumpSpeed", "Drift");
+        if (ability.IsJump && ability.Drift.JumpSpeed <= 0) ReportAt("a jump needs a JumpSpeed", "Drift");
         if (isAttack && !ability.DontWait)
-            At("attacks need DontWait, or each waits for the shot before it", "DontWait");
+            ReportAt("attacks need DontWait, or each waits for the shot before it", "DontWait");
         switch (ability.Data.Field)
         {
             case AbilityData.SKILLSHOT:
                 ref var shot = ref ability.Data.SkillShot;
-                if (shot.ViewRange < shot.AttackRange) At("ViewRange must be at least AttackRange", "Data");
-                if (isHero && isAttack && shot.AttackRange >= shortestTower)
-                    At($"a hero's attack must not outrange towers, which reach {shortestTower} units", "Data",
+                if (shot.ViewRange < shot.AttackRange) ReportAt("ViewRange must be at least AttackRange", "Data");
+                if (isHero && isAttack && shot.AttackRange >= minTowerRange)
+                    ReportAt($"a hero's attack must not outrange towers, which reach {minTowerRange} units", "Data",
                         "SKILLSHOT", "AttackRange");
                 if (isHero && isAttack && !shot.IsAttackFollow && !shot.IsAutoFind)
-                    At("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it hits nothing", "Data");
+                    ReportAt("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it hits nothing",
+                        "Data");
                 break;
             case AbilityData.RANGESKILL when !ability.Data.RangeSkill.IsSameTeam
                 && data.Assets.Find(ability.ProjectilePrototype) is { } area && IsForOne(area):
-                At($"{area} only affects the nearest enemy; remove Destroy and SingleTarget", "ProjectilePrototype");
+                ReportAt($"{area} only affects the nearest enemy; remove Destroy and SingleTarget",
+                    "ProjectilePrototype");
                 break;
         }
         if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT)
-            At("a hero's attack must be a SKILLSHOT", "Data");
-        if (data.Assets.Find(ability.ProjectilePrototype) is not { } thing) return;
-        if (isSkill && LifeOf(thing) > ability.TimeControl.Cooldown
+            ReportAt("a hero's attack must be a SKILLSHOT", "Data");
+        if (data.Assets.Find(ability.ProjectilePrototype) is not { } prototype) return;
+        if (isSkill && LifeOf(prototype) > ability.TimeControl.Cooldown
             + ability.TimeControl.AddPerLevel * (type == AbilityType.Skill_3 ? 2 : 5))
-            At($"{thing} lasts longer than the cooldown, and delays the next cast", "ProjectilePrototype");
+            ReportAt($"{prototype} lasts longer than the cooldown, and delays the next cast", "ProjectilePrototype");
         if (ability.IsInterruptEntity
-            && thing.Effects().Any(e => e.Field == EffectData.STATS && e.Stats.Flags.HasFlag(EffectFlags.Restore)))
-            At($"{thing} has an effect with Restore, which stays for good if the ability is interrupted",
+            && prototype.Effects().Any(e => e.Field == EffectData.STATS && e.Stats.Flags.HasFlag(EffectFlags.Restore)))
+            ReportAt($"{prototype} has an effect with Restore, which stays for good if the ability is interrupted",
                 "ProjectilePrototype");
-        if (!isSkill && thing.Behaviors().Any(b => b.Field == BehaviorData.DISTANCEINCREASESDAMAGE))
-            At($"{thing} has DISTANCEINCREASESDAMAGE, which only works for the three skills", "ProjectilePrototype");
+        if (!isSkill && prototype.Behaviors().Any(b => b.Field == BehaviorData.DISTANCEINCREASESDAMAGE))
+            ReportAt($"{prototype} has DISTANCEINCREASESDAMAGE, which only works for the three skills",
+                "ProjectilePrototype");
 
-        void At(string fix, params ReadOnlySpan<string> path) =>
+        void ReportAt(string fix, params ReadOnlySpan<string> path) =>
             ReportError(unit, $"{type}: {fix}", ["Abilities", "Abilitys", place.ToString(), .. path]);
     }
 
-    static bool IsForOne(EntityPrototype thing) => thing.Behaviors().Any(b => b.Field == BehaviorData.APPLYONTOUCH
+    static bool IsForOne(EntityPrototype prototype) =>
+        prototype.Behaviors().Any(b => b.Field == BehaviorData.APPLYONTOUCH
         && (b.ApplyOnTouch.Conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0
         && !b.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.InitOwnerAsTarget));
 
-    static Fp LifeOf(EntityPrototype thing) =>
-        thing.Behaviors().Where(b => b.Field == BehaviorData.TIMEDDESTROY).Select(b => b.TimedDestroy.Timeout)
+    static Fp LifeOf(EntityPrototype prototype) =>
+        prototype.Behaviors().Where(b => b.Field == BehaviorData.TIMEDDESTROY).Select(b => b.TimedDestroy.Timeout)
             .FirstOrDefault();
 
     void ReportError(EntityPrototype prototype, string fix, params ReadOnlySpan<string> path) =>

@@ -22,25 +22,25 @@ sealed class EquipmentCheck(DataFolder data)
         var file = data.Read("equipment/commodities.json");
         foreach (var (name, _) in file.Fields)
             if (data.Assets.Find<CommodityInfo>("equipment/" + name) is { } info) all[info.Index] = info;
-        foreach (var (name, at) in file.Fields)
-            if (int.TryParse(name, out int index) && all.TryGetValue(index, out var info)) Check(info, at);
+        foreach (var (name, node) in file.Fields)
+            if (int.TryParse(name, out int index) && all.TryGetValue(index, out var info)) Check(info, node);
         CheckSkills();
         CheckHeirlooms();
     }
 
-    void Check(CommodityInfo info, DataNode at)
+    void Check(CommodityInfo info, DataNode node)
     {
         int group = info.Index / 1000, column = info.Index / 100 % 10, row = info.Index % 100;
         if (group is < 1 or > 4 || column is < 1 or > 3 || row == 0)
-            ReportError(at, info, "Index must be 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
+            ReportError(node, info, "Index must be 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
         if (row > 1 && !all.ContainsKey(info.Index - 1))
-            ReportError(at, info, $"rows have no gaps; {info.Index - 1} is missing");
+            ReportError(node, info, $"rows have no gaps; {info.Index - 1} is missing");
         if (column == 1 && info.Price > 300)
-            ReportError(at["Price"], info,
+            ReportError(node["Price"], info,
                 "the first column may cost 300 at most, because heroes start with no more gold");
         foreach (var data in info.Datas)
         {
-            var written = at.Find("Datas", data.ValueType.ToString());
+            var written = node.Find("Datas", data.ValueType.ToString());
             bool isAttack = data.ValueType is StatsType.PhysicalDamage or StatsType.MagicDamage;
             if (!Useful.Contains(data.ValueType))
                 ReportError(written, info,
@@ -59,7 +59,7 @@ sealed class EquipmentCheck(DataFolder data)
         for (int i = 0; i < info.SynthesisIndexs.Count; i++)
         {
             int index = info.SynthesisIndexs[i];
-            var written = at.Find("SynthesisIndexs", i.ToString());
+            var written = node.Find("SynthesisIndexs", i.ToString());
             if (!all.TryGetValue(index, out var part))
                 ReportError(written, info, $"there is no {index}, which is one of its parts");
             else if (index / 100 != info.Index / 100 - 1)
@@ -68,13 +68,13 @@ sealed class EquipmentCheck(DataFolder data)
                 foreach (var old in part.Datas)
                     if (FpMath.Abs(info.Datas.FirstOrDefault(d => d.ValueType == old.ValueType)
                         .Value) < FpMath.Abs(old.Value))
-                        ReportError(at["Datas"], info,
+                        ReportError(node["Datas"], info,
                             $"an upgrade must not lower a stat, but {index} has more {old.ValueType}");
         }
         if (info.SynthesisIndexs.Sum(part => all.GetValueOrDefault(part)?.Price ?? 0) > info.Price)
-            ReportError(at["Price"], info, "it costs less than its parts");
+            ReportError(node["Price"], info, "it costs less than its parts");
         if (info.Index == 3304 && info.EquipSkills.All(s => s.EquipSkillName != EquipSkillName.DenseFog))
-            ReportError(at, info, "selling 3304 removes the magic shield, so it must have DenseFog");
+            ReportError(node, info, "selling 3304 removes the magic shield, so it must have DenseFog");
     }
 
     void CheckSkills()
@@ -83,11 +83,11 @@ sealed class EquipmentCheck(DataFolder data)
         var file = data.Read("equipment/skills.json");
         foreach (var name in Enum.GetValues<EquipSkillName>())
         {
-            var at = file[name.ToString()] ?? file;
+            var node = file[name.ToString()] ?? file;
             if (carried[name].FirstOrDefault() is not { } skill)
-                data.ReportError(at, $"no commodity has {name}; add it to the EquipSkills of one");
+                data.ReportError(node, $"no commodity has {name}; add it to the EquipSkills of one");
             else if (skill.Projectiles.Count < Spawned(name))
-                data.ReportError(at, $"{name} spawns {Spawned(name)} different objects; name them in Projectiles");
+                data.ReportError(node, $"{name} spawns {Spawned(name)} different objects; name them in Projectiles");
         }
     }
 
@@ -104,15 +104,16 @@ sealed class EquipmentCheck(DataFolder data)
             for (var quality = InheritQuality.Ordinary; quality <= InheritQuality.Epic; quality++)
                 if (!pieces.ContainsKey(100 * ((int)type + 1) + (int)quality))
                     data.ReportError(file, $"there is no {quality} heirloom for {type}; it would be {100 * ((int)type + 1) + (int)quality}");
-        foreach (var (id, at) in file.Fields)
+        foreach (var (id, node) in file.Fields)
             foreach (var attribute in pieces.GetValueOrDefault(int.TryParse(id, out int number)
                 ? number : 0)?.AttributeInfos ?? [])
                 if (attribute.Value <= 0 || attribute.GrowthValue < 0
                     || attribute.Type == AttributeType.CriticalHitEffect)
-                    data.ReportError(at,
+                    data.ReportError(node,
                         $"{attribute.Type} of {id} must be positive here, attack too, and never CriticalHitEffect");
     }
 
-    void ReportError(DataNode? at, CommodityInfo info, string fix) =>
-        data.ReportError(at ?? data.Read("equipment/commodities.json")[info.Index.ToString()]!, $"{info.Index}: {fix}");
+    void ReportError(DataNode? node, CommodityInfo info, string fix) =>
+        data.ReportError(node ?? data.Read("equipment/commodities.json")[info.Index.ToString()]!,
+            $"{info.Index}: {fix}");
 }

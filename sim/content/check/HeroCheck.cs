@@ -6,17 +6,17 @@ namespace Velmora.Sim;
 sealed unsafe class HeroCheck(DataFolder data, Content content)
 {
     /// <summary>Minimum number of heroes. Matches refer to heroes by number, up to this one.</summary>
-    const int LeastHeroes = 21;
+    const int MinHeroes = 21;
 
     public void Run()
     {
         var order = data.Read("heroes/order.json");
-        if (content.Heroes.Length < LeastHeroes)
-            data.ReportError(order, $"matches need {LeastHeroes} heroes; there are only {content.Heroes.Length}");
+        if (content.Heroes.Length < MinHeroes)
+            data.ReportError(order, $"matches need {MinHeroes} heroes; there are only {content.Heroes.Length}");
         foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"));
     }
 
-    void Check(HeroInfo hero, DataNode at)
+    void Check(HeroInfo hero, DataNode node)
     {
         if (hero.HeroName.Length is 0 or > 31) Complain("a name must have 1 to 31 letters", "HeroName");
         if (content.Heroes.First(h => h.HeroName == hero.HeroName) is var first && first != hero)
@@ -51,6 +51,6 @@ sealed unsafe class HeroCheck(DataFolder data, Content content)
             Complain("a hero needs a passive", "Hero", "PassiveAbility");
 
         void Complain(string fix, params ReadOnlySpan<string> path) =>
-            data.ReportError(at.Find(path) ?? at, $"{hero.Folder}: {fix}");
+            data.ReportError(node.Find(path) ?? node, $"{hero.Folder}: {fix}");
     }
 }

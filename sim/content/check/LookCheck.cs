@@ -14,29 +14,29 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
 
     public void Run()
     {
-        foreach (var looks in data.Assets.All<EntityPrototype>().Where(p => p.Note("Look").Length > 0)
-            .GroupBy(p => p.Note("Look")))
+        foreach (var looks in data.Assets.All<EntityPrototype>().Where(p => p.GetNote("Look").Length > 0)
+            .GroupBy(p => p.GetNote("Look")))
             CheckLook(looks.Key, looks.First());
         var common = ClipsOf("art/puppets/rig.json");
         foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"), common);
-        foreach (var (index, at) in data.Read("equipment/commodities.json").Fields)
-            data.RequireFile(at, $"art/items/{index}.svg");
-        foreach (var (id, at) in data.Read("equipment/heirlooms.json").Fields)
-            data.RequireFile(at, $"art/items/h_{id}.svg");
+        foreach (var (index, node) in data.Read("equipment/commodities.json").Fields)
+            data.RequireFile(node, $"art/items/{index}.svg");
+        foreach (var (id, node) in data.Read("equipment/heirlooms.json").Fields)
+            data.RequireFile(node, $"art/items/h_{id}.svg");
         foreach (var sound in Enum.GetNames<CommonSfxType>())
             data.RequireFile(data.Read("shared/prototypes.json"), $"sounds/match/{sound}.ogg");
     }
 
-    void Check(HeroInfo hero, DataNode at, HashSet<string> common)
+    void Check(HeroInfo hero, DataNode node, HashSet<string> common)
     {
         string folder = $"heroes/{hero.Folder}/", clips = folder + "look.json";
-        data.RequireFile(at, folder + "look.svg");
+        data.RequireFile(node, folder + "look.svg");
         for (int i = 0; i < hero.Skins.Length; i++)
-            data.RequireFile(at["Skins"]!.Items[i], $"{folder}look_{i + 1}.svg");
+            data.RequireFile(node["Skins"]!.Items[i], $"{folder}look_{i + 1}.svg");
         foreach (string icon in new[] { "1", "2", "3", "p" })
-            data.RequireFile(at["Skills"] ?? at, $"{folder}icon_{icon}.svg");
-        foreach (string sound in Sounds) data.RequireFile(at, $"{folder}{sound}.ogg");
-        if (!data.RequireFile(at, clips)) return;
+            data.RequireFile(node["Skills"] ?? node, $"{folder}icon_{icon}.svg");
+        foreach (string sound in Sounds) data.RequireFile(node, $"{folder}{sound}.ogg");
+        if (!data.RequireFile(node, clips)) return;
         var own = ClipsOf(clips);
         foreach (string clip in Clips)
             if (!own.Contains(clip) && !common.Contains(clip))
@@ -69,11 +69,11 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             if (file.Find("clips", clip) == null)
                 data.ReportError(file["clips"] ?? file, $"an effect needs a clip {clip}");
         string[] clips = [.. EffectClips, .. CheckComponents(file)];
-        foreach (var (clip, at) in file["clips"]?.Fields ?? [])
+        foreach (var (clip, node) in file["clips"]?.Fields ?? [])
         {
-            if (!clips.Contains(clip)) data.ReportError(at,
+            if (!clips.Contains(clip)) data.ReportError(node,
                 $"clip {clip} is never played; the clips of an effect are {string.Join(", ", clips)}");
-            foreach (var (part, track) in at["tracks"]?.Fields ?? [])
+            foreach (var (part, track) in node["tracks"]?.Fields ?? [])
                 if (part != "root" && !picture.Contains($"id=\"{part}\""))
                     data.ReportError(track, $"clip {clip} moves {part}, which {look}.svg doesn't have");
         }
@@ -88,7 +88,7 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             foreach (string field in ShownLooks)
                 if (fields[field] is { } look && !effects.Any(folder => data.Has($"{folder}{look.Text}.json")))
                     data.ReportError(look, $"there is no effect {look.Text} for {component} to show");
-            DataNode[] asked = [.. fields["animName"] is { } one ? [one] : Array.Empty<DataNode>(),
+            DataNode[] asked = [.. fields["animName"] is { } node ? [node] : Array.Empty<DataNode>(),
                 .. fields["animNames"]?.Items ?? []];
             foreach (var clip in asked)
                 if (file.Find("clips", clip.Text) == null)

@@ -11,7 +11,7 @@ sealed class MapCheck(DataFolder data)
         foreach (var (name, value) in file.Fields)
             if (name is not ("Lanes" or "View")) CheckNumbers(value);
         if (data.Assets.Find<LanePaths>("map/lanes") is not { Sides: [var side, _] } lanes
-            || file["Side"] is not { } at) return;
+            || file["Side"] is not { } node) return;
         if (lanes.CellTargetsNPCs.Length == 0)
         {
             data.ReportError(file["Lanes"] ?? file,
@@ -19,29 +19,29 @@ sealed class MapCheck(DataFolder data)
             return;
         }
         if (side.SpawnPoints.Length < 3)
-            data.ReportError(at["SpawnPoints"] ?? at, "SpawnPoints needs a point for each of three heroes");
+            data.ReportError(node["SpawnPoints"] ?? node, "SpawnPoints needs a point for each of three heroes");
         if (side.TowerPoints.Length != lanes.TowerCount + 1)
         {
-            data.ReportError(at["TowerPoints"] ?? at,
+            data.ReportError(node["TowerPoints"] ?? node,
                 "TowerPoints must be the palace and then each tower, from home to the front");
             return;
         }
-        CheckLane(lanes, side.CellTargetsUp, at["CellTargetsUp"] ?? at);
-        CheckLane(lanes, side.CellTargetsDown, at["CellTargetsDown"] ?? at);
+        CheckLane(lanes, side.CellTargetsUp, node["CellTargetsUp"] ?? node);
+        CheckLane(lanes, side.CellTargetsDown, node["CellTargetsDown"] ?? node);
         string[] buildings = ["map/palace", "map/back_post", "map/front_post"];
         for (int i = 0; i < Math.Min(buildings.Length, side.TowerPoints.Length); i++)
             if (!lanes.Entities.Any(e => e.Team == 0 && e.Position == side.TowerPoints[i]
                 && data.Assets.Find(e.Prototype)?.Name == buildings[i]))
-                data.ReportError(at.Find("TowerPoints", i.ToString()) ?? at,
+                data.ReportError(node.Find("TowerPoints", i.ToString()) ?? node,
                     $"no {buildings[i]} stands here; TowerPoints and Entities must agree");
     }
 
-    void CheckLane(LanePaths lanes, FpVec2[] targets, DataNode at)
+    void CheckLane(LanePaths lanes, FpVec2[] targets, DataNode node)
     {
         int columns = lanes.CellTargetsNPCs.Length;
         if (targets.Length != columns)
         {
-            data.ReportError(at, $"a lane needs {columns} targets, one for each column, like CellTargetsNPCs");
+            data.ReportError(node, $"a lane needs {columns} targets, one for each column, like CellTargetsNPCs");
             return;
         }
         for (int column = 0; column < columns - 1; column++)
@@ -50,9 +50,9 @@ sealed class MapCheck(DataFolder data)
             int tower = Enumerable.Range(1, lanes.TowerCount)
                 .FirstOrDefault(tower => lanes.ColumnOfTower(1, tower) == column);
             if (tower > 0 && targets[column].X != lanes.GetTowerPoint(1, tower).X)
-                data.ReportError(at.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
+                data.ReportError(node.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
             else if (tower == 0 && lanes.VecToIndex(targets[column].X, targets[column].Y, 0) <= column)
-                data.ReportError(at.Items[column],
+                data.ReportError(node.Items[column],
                     $"the target of column {column} must lie in a later column, or units stop there");
         }
     }

@@ -8,7 +8,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     /// <summary>
     /// Maximum duration of a control state, in seconds. Players don't want to lose control of their hero for longer.
     /// </summary>
-    static readonly Fp LongestState = (Fp)1.3;
+    static readonly Fp MaxStateSeconds = (Fp)1.3;
 
     readonly HashSet<long> endless = [];
 
@@ -118,44 +118,45 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     if (stats.Type == StatsType.Health && stats.Value <= 0 && firstDamage < 0) firstDamage = place;
                     if (stats.Type == StatsType.Speed && stats.Value < 0) slow = place;
                     if (stats.Type == StatsType.Health && stats.Value * stats.AddPerLevel < 0)
-                        At(place, "Value and AddPerLevel need the same sign: damage is negative in both, healing positive", "STATS", "AddPerLevel");
+                        ReportAt(place, "Value and AddPerLevel need the same sign: damage is negative in both, healing positive", "STATS", "AddPerLevel");
                     if (stats.DamageType is DamageType.PercentagePhysical or DamageType.PercentageMagic && !single)
-                        At(place, "this type of damage only works for one unit; send a separate object to each, based on shared/hit");
+                        ReportAt(place, "this type of damage only works for one unit; send a separate object to each, based on shared/hit");
                     if (stats.ValueType == StatsValue.Modifier && !stats.Flags.HasFlag(EffectFlags.MultipleShots))
-                        At(place, "a Modifier lasts one tick; add the flag MultipleShots to renew it");
+                        ReportAt(place, "a Modifier lasts one tick; add the flag MultipleShots to renew it");
                     if (stats.ValueType == StatsValue.Modifier && !everyTick)
-                        At(place, "a Modifier lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
+                        ReportAt(place, "a Modifier lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
                     break;
                 case EffectData.STRENGTHENABILITY when !everyTick:
-                    At(place, "strengthening lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
+                    ReportAt(place, "strengthening lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
                     break;
                 case EffectData.AIRBORNE when effect.Airborne.AirborneGravity >= 0:
-                    At(place, "AirborneGravity must be negative, or the unit never comes down");
+                    ReportAt(place, "AirborneGravity must be negative, or the unit never comes down");
                     break;
-                case EffectData.STUNNED when effect.Stunned.StunnedTime > LongestState:
-                    At(place, $"a stun may last {LongestState} s at most");
+                case EffectData.STUNNED when effect.Stunned.StunnedTime > MaxStateSeconds:
+                    ReportAt(place, $"a stun may last {MaxStateSeconds} s at most");
                     break;
                 case EffectData.PLAYERSTATEEFFECT:
                     ref var state = ref effect.PlayerStateEffect;
                     bool isLabel = state.State is PlayerState.SpeedUp or PlayerState.SlowDown or PlayerState.SuperArmor or PlayerState.PhysicalImmunity;
-                    if (!isLabel && state.PlayerStateTime > LongestState)
-                        At(place, $"{state.State} may last {LongestState} s at most");
+                    if (!isLabel && state.PlayerStateTime > MaxStateSeconds)
+                        ReportAt(place, $"{state.State} may last {MaxStateSeconds} s at most");
                     break;
                 case EffectData.MARK:
                     ends = true;   // the object ends with its mark
                     break;
                 case EffectData.BONUSOFENEMYUNITSINRANGE when firstDamage >= 0:
-                    At(place, "the bonus for enemies in range must come before the damage");
+                    ReportAt(place, "the bonus for enemies in range must come before the damage");
                     break;
                 case EffectData.CRITICALHIT when firstDamage < 0:
-                    At(place, "the effect of critical hits must come after the damage");
+                    ReportAt(place, "the effect of critical hits must come after the damage");
                     break;
             }
         }
         if (followsForAWhile && firstDamage >= 0 && slow >= 0)
-            At(slow, "an object that follows a unit and damages it loses its slow; put the slow on a separate object");
+            ReportAt(slow,
+                "an object that follows a unit and damages it loses its slow; put the slow on a separate object");
 
-        void At(int effect, string fix, params ReadOnlySpan<string> path) =>
+        void ReportAt(int effect, string fix, params ReadOnlySpan<string> path) =>
             ReportError(prototype, fix, ["ItemData", "Active", effect.ToString(), .. path]);
     }
 

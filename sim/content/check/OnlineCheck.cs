@@ -15,9 +15,9 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
     {
         foreach (var hero in content.Heroes)
         {
-            var at = data.Read($"heroes/{hero.Folder}/hero.json");
-            if (hero.Price != null) Sells(at["Price"]!);
-            foreach (var skin in at["Skins"]?.Items ?? []) Sells(skin);
+            var node = data.Read($"heroes/{hero.Folder}/hero.json");
+            if (hero.Price != null) Sells(node["Price"]!);
+            foreach (var skin in node["Skins"]?.Items ?? []) Sells(skin);
         }
         var rows = data.Read("online/rows.json");
         var ranks = rows["RankData"]?.Items ?? [];
@@ -28,10 +28,10 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         foreach (var prices in rows["HeroPriceList"]?.Items ?? [])
         {
             foreach (var (name, _) in prices["limitedHeroExemption"]?.Fields ?? [])
-                Knows(prices["limitedHeroExemption"]!, name);
+                RequireHero(prices["limitedHeroExemption"]!, name);
             foreach (var offer in prices["discounts"]?.Items ?? [])
             {
-                Knows(offer, offer["name"]?.Text ?? "");
+                RequireHero(offer, offer["name"]?.Text ?? "");
                 if (!IsPrice(offer["currentPrice"]))
                     data.ReportError(offer, "an offer needs a currentPrice, a whole number above 0");
             }
@@ -43,7 +43,7 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
             if (days.Length != SignInDays || !days.All(day => Reward().IsMatch(day)))
                 data.ReportError(rewards, "the first week needs seven rewards, such as \"金币:300&英雄:NAME&皮肤:NAME_1\"");
             foreach (string day in days.Where(day => !day.StartsWith("金币")))
-                Knows(rewards, day[(day.IndexOf(':') + 1)..].Split('_')[0]);
+                RequireHero(rewards, day[(day.IndexOf(':') + 1)..].Split('_')[0]);
         }
     }
 
@@ -56,9 +56,9 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
     static bool IsPrice(DataNode? price) =>
         int.TryParse(price?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) && number > 0;
 
-    void Knows(DataNode at, string hero)
+    void RequireHero(DataNode node, string hero)
     {
-        if (!heroes.Contains(hero)) data.ReportError(at, $"there is no hero {hero}");
+        if (!heroes.Contains(hero)) data.ReportError(node, $"there is no hero {hero}");
     }
 
     [GeneratedRegex(@"^(金币:\d+|英雄:[^:_]+|皮肤:[^:_]+_\d)$")] private static partial Regex Reward();

@@ -5,16 +5,16 @@ namespace Velmora.Sim;
 /// <summary>Copies of the behaviours and effects of a skill object's prototype, for reading only.</summary>
 static unsafe class SkillObjectParts
 {
-    public static List<BehaviorData> Behaviors(this EntityPrototype thing) =>
-        thing.Find<ItemData>() is var item && item != null ? Copy(thing, item->BehaviorData) : [];
+    public static List<BehaviorData> Behaviors(this EntityPrototype prototype) =>
+        prototype.Find<ItemData>() is var item && item != null ? Copy(prototype, item->BehaviorData) : [];
 
-    public static List<EffectData> Effects(this EntityPrototype thing) =>
-        thing.Find<ItemData>() is var item && item != null ? Copy(thing, item->Active) : [];
+    public static List<EffectData> Effects(this EntityPrototype prototype) =>
+        prototype.Find<ItemData>() is var item && item != null ? Copy(prototype, item->Active) : [];
 
-    static List<T> Copy<T>(EntityPrototype thing, ListOf<T> list) where T : unmanaged
+    static List<T> Copy<T>(EntityPrototype prototype, ListOf<T> list) where T : unmanaged
     {
         var copy = new List<T>();
-        foreach (ref var part in thing.Open(list)) copy.Add(part);
+        foreach (ref var part in prototype.Open(list)) copy.Add(part);
         return copy;
     }
 }

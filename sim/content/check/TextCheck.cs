@@ -26,16 +26,17 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
                     data.Errors.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode shows; add one");
         foreach (var hero in content.Heroes)
         {
-            var at = data.Read($"heroes/{hero.Folder}/hero.json");
-            ReadTable($"heroes/{hero.Folder}/words.tsv", at);
-            RequireText(at["HeroName"] ?? at, hero.HeroName);
-            for (int i = 0; i < hero.Skins.Length; i++) RequireText(at["Skins"]!.Items[i], hero.Skins[i].Name);
+            var node = data.Read($"heroes/{hero.Folder}/hero.json");
+            ReadTable($"heroes/{hero.Folder}/words.tsv", node);
+            RequireText(node["HeroName"] ?? node, hero.HeroName);
+            for (int i = 0; i < hero.Skins.Length; i++) RequireText(node["Skins"]!.Items[i], hero.Skins[i].Name);
             for (int i = 0; i < hero.Skills.Length; i++)
-                RequireText(at["Skills"]!.Items[i], hero.Skills[i].Name, hero.Skills[i].Name + "描述");
+                RequireText(node["Skills"]!.Items[i], hero.Skills[i].Name, hero.Skills[i].Name + "描述");
         }
         foreach (var unit in data.Assets.All<EntityPrototype>())
-            if (unit.Note("Name") is { Length: > 0 } name) RequireText(prototypes.FindSource(unit, "Name"), name);
-        foreach (var (_, at) in data.Read("equipment/heirlooms.json").Fields) RequireText(at, at["Name"]?.Text ?? "");
+            if (unit.GetNote("Name") is { Length: > 0 } name) RequireText(prototypes.FindSource(unit, "Name"), name);
+        foreach (var (_, node) in data.Read("equipment/heirlooms.json").Fields)
+            RequireText(node, node["Name"]?.Text ?? "");
         foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
             RequireText(task, task["name"]?.Text ?? "");
         foreach (var pack in data.Read("emoticons.json").Items)
@@ -44,13 +45,13 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         foreach (string table in (string[])["pethome/pethome.json", "pethome/collections.json"])
             RequireTexts(data.Read(table));
         var skills = data.Read("equipment/skills.json");
-        foreach (var (_, at) in data.Read("equipment/commodities.json").Fields)
+        foreach (var (_, node) in data.Read("equipment/commodities.json").Fields)
         {
-            string name = at["Name"]?.Text ?? "";
-            RequireText(at, name);
-            foreach (var skill in at["EquipSkills"]?.Items ?? [])
+            string name = node["Name"]?.Text ?? "";
+            RequireText(node, name);
+            foreach (var skill in node["EquipSkills"]?.Items ?? [])
                 if (skills[skill.Text]?["Passive"]?.Text is { } passive)
-                    RequireText(at, passive, terms.Contains(passive + "描述") ? passive : name + passive + "描述");
+                    RequireText(node, passive, terms.Contains(passive + "描述") ? passive : name + passive + "描述");
         }
     }
 
@@ -68,7 +69,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} is listed twice");
             else if (cells[1..5].Select(Places).Distinct().Count() > 1)
                 Complain("the same {0} and {names} must appear in all languages");
-            else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
+            else if (askedBy == null && WordPattern().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
                 && !cells[5].Split(" = ")[0].Contains(SameWord))
                 Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note if other languages use the English word, too");
 
@@ -84,20 +85,20 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     /// <summary>A word of at least four letters. Shorter ones are units and symbols.</summary>
     [GeneratedRegex(@"\p{L}{4}")]
-    private static partial Regex Word();
+    private static partial Regex WordPattern();
 
     /// <summary>Checks all Chinese texts in the pet home's data, because all of them are displayed.</summary>
-    void RequireTexts(DataNode at)
+    void RequireTexts(DataNode node)
     {
-        if (at.IsText && at.Text.Any(static letter => letter > 0x2E80)) RequireText(at, at.Text);
-        foreach (var (_, value) in at.Fields) RequireTexts(value);
-        foreach (var item in at.Items) RequireTexts(item);
+        if (node.IsText && node.Text.Any(static letter => letter > 0x2E80)) RequireText(node, node.Text);
+        foreach (var (_, value) in node.Fields) RequireTexts(value);
+        foreach (var item in node.Items) RequireTexts(item);
     }
 
-    void RequireText(DataNode at, params ReadOnlySpan<string> names)
+    void RequireText(DataNode node, params ReadOnlySpan<string> names)
     {
         foreach (string name in names)
             if (!terms.Contains(name))
-                data.ReportError(at, $"no row in {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
+                data.ReportError(node, $"no row in {(node.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
     }
 }

@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Core;
 
 public sealed class DataRefresherTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     [Fact]
@@ -18,9 +18,9 @@ public sealed class DataRefresherTests
         await device.GivePlayer<SeasonPass>(static season => season.level = 3);
         int endedSeason = Pass.Season.seasonId;
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
-        await device.Until(() => Player.Season.seasonId == endedSeason + 1);
+        await device.Until(() => CurrentUser.Season.seasonId == endedSeason + 1);
         Assert.Equal((endedSeason, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(),
-            Player.Season.level));
+            CurrentUser.Season.level));
         Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!.Open();
         await device.Press("eliteLock");                      // the elite pass of a season that is over can't be bought
         await device.Until(() => device.IsShown("messages"));
@@ -42,11 +42,11 @@ public sealed class DataRefresherTests
         await device.Press("eliteLock");
         await device.Until(() => device.IsShown("buyElitePassView"));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
-        await device.Until(() => Player.Season.seasonId == endedSeason + 1);
+        await device.Until(() => CurrentUser.Season.seasonId == endedSeason + 1);
         await device.Press("elite");
-        await device.Until(() => Player.Voucher == 0);
+        await device.Until(() => CurrentUser.Voucher == 0);
         Assert.Equal((endedSeason, true, 3, false), (Pass.Season.seasonId, Pass.Season.isBuyElite,
-            Pass.CanClaimLevelRewardsCount(), Player.Season.isBuyElite));
+            Pass.CanClaimLevelRewardsCount(), CurrentUser.Season.isBuyElite));
     });
 
     /// <summary>
@@ -58,7 +58,7 @@ public sealed class DataRefresherTests
         TestDevice.Run(async device =>
     {
         TaskCompletionSource answered = new(), isBack = new();
-        device.DelayResponse = envelope => envelope.Name == nameof(ComeIn) && answered.TrySetResult()
+        device.DelayResponse = envelope => envelope.Name == nameof(LoadPlayer) && answered.TrySetResult()
             && when == "coming in" ? isBack.Task : Task.CompletedTask;
         var entering = device.Enter();
         await (when == "coming in" ? answered.Task : entering);
@@ -70,7 +70,7 @@ public sealed class DataRefresherTests
         await isBack.Task;
         Assert.True(await entering);
         if (when != "at home") device.Show(new MainMenu());
-        await device.Until(static () => Player.herosPrice["电猫"] == 1888);
+        await device.Until(static () => CurrentUser.herosPrice["电猫"] == 1888);
     });
 
     [Fact]

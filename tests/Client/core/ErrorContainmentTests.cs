@@ -19,7 +19,7 @@ public sealed class ErrorContainmentTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    static void Break(string what) => throw new InvalidOperationException($"{what} {Guid.NewGuid()}");
+    static void Break(string description) => throw new InvalidOperationException($"{description} {Guid.NewGuid()}");
 
     [Theory]
     [InlineData("create")]

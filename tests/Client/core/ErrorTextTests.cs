@@ -35,8 +35,8 @@ public sealed class ErrorTextTests
             .. notLetIn.SelectMany(static code =>
                 states.SelectMany(state => new[] { state.GetRefusalMessage(code, true),
                     state.GetRefusalMessage(code, false) })),
-            .. wanted.SelectMany(static what => new[] { what.Refused, what.AlreadyDone, what.InsufficientBalance,
-                what.Changed }),
+            .. wanted.SelectMany(static texts => new[] { texts.Refused, texts.AlreadyDone, texts.InsufficientBalance,
+                texts.Changed }),
             .. new[] { "", EnterMatch.OutdatedMatchMessage,
                 EnterMatch.JoinedOtherMatchMessage }.Select(LobbyState.Match.GetEndMessage)
         ];

@@ -26,7 +26,7 @@ public sealed class MusicTests : IDisposable
         {
             test.Run(.1f);
             return source.Clip != clip;
-        }, what: $"{clip} is over");
+        }, description: $"{clip} is over");
         return source.Clip;
     }
 

@@ -68,13 +68,13 @@ public sealed class RemoteImageTests : IDisposable
         Assert.NotEqual(shown, other.Look);
 
         // From memory, and after a restart from the cache on the device.
-        int asked = host.Requested.Count;
+        int requestCount = host.Requested.Count;
         await Load(loader, "http://pictures/a", row);
         Assert.Equal(other.Look, row.Look);
         using var later = new TestScene();
         var image = later.Root.Add(new Widget());
         await Load(NewLoader(), "http://pictures/a", image);
-        Assert.Equal((other.Look, asked), (image.Look, host.Requested.Count));
+        Assert.Equal((other.Look, requestCount), (image.Look, host.Requested.Count));
     });
 
     [Fact]

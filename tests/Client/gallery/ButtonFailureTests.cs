@@ -32,7 +32,7 @@ public sealed class ButtonFailureTests
     /// Minimum number of request types that must have waited for an answer. With fewer, the test has checked hardly
     /// anything.
     /// </summary>
-    const int FewestSilenced = 8;
+    const int MinSilenced = 8;
 
     /// <summary>How often the account is restored, so that buttons can be pressed that were used up.</summary>
     const int MaxRounds = 3;
@@ -133,7 +133,7 @@ public sealed class ButtonFailureTests
     {
         using var test = new TestScene();
         test.App.OpenWebPage = static _ => { };
-        await using var account = await SampleAccount.SignIn(test.App.Preferences, road: Intercept);
+        await using var account = await SampleAccount.SignIn(test.App.Preferences, interceptor: Intercept);
         LoginManager.Instance = account.Login;
         var errors = new SortedSet<string>();
         string[] tables = [.. Panel.Tables.Where(table => IsOf(table, part))];
@@ -150,7 +150,7 @@ public sealed class ButtonFailureTests
         }
         errors.UnionWith(tables.SelectMany(buttons.Left)
             .Select(static button => $"{button} is never pressed: see \"{nameof(excluded)}\""));
-        if (trouble == NetworkFailure.Silent && silenced.Distinct().Count() < FewestSilenced)
+        if (trouble == NetworkFailure.Silent && silenced.Distinct().Count() < MinSilenced)
             errors.Add($"only these requests waited for an answer: {string.Join(", ", silenced.Distinct())}");
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     });
@@ -164,7 +164,7 @@ public sealed class ButtonFailureTests
         test.App.OpenWebPage = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         LoginManager.Instance = account.Login;
-        await account.Server.OverwriteRow(UserManager.Instance.ObjectId, static (Account own) => own.voucher = 0);
+        await account.Server.OverwriteRow(UserManager.Instance.ObjectId, static (Account row) => row.voucher = 0);
         UserManager.Instance.iapMode = IapMode.empty;
         var errors = new SortedSet<string>();
         int pressed = 0;
@@ -239,7 +239,7 @@ public sealed class ButtonFailureTests
             string reason = MenuManager.Localization(ErrorTexts.GetMessage(trouble == NetworkFailure.CutOff
                 ? CloudError.NoResponse : CloudError.Outdated));
             if (!failed.IsEmpty && trouble != NetworkFailure.AnswerLost)
-                errors.UnionWith(finger.Heard.Where(text => text != reason)
+                errors.UnionWith(finger.ShownMessages.Where(text => text != reason)
                     .Select(text => $"{name}, shows the wrong reason: \"{text}\""));
             if (!failed.IsEmpty && !isTold && !mayBeQuiet)
                 errors.Add($"{name}, no message about a failed request: {string.Join(", ", failed.Distinct())}");
@@ -265,9 +265,9 @@ public sealed class ButtonFailureTests
         var differing = new List<string>();
         foreach (var row in TapDataStorage.Instance.all)
         {
-            if (row.IsGlobal || row.Class == PlayerProfile.Class || row.Mine is not { } shown) continue;
+            if (row.IsGlobal || row.Class == PlayerProfile.Class || row.Latest is not { } shown) continue;
             string own = string.Join(", ", shown.ChangedFields.Keys);
-            if (await row.Ask() is { } known && (known.UpdatedAt != shown.UpdatedAt || own != ""))
+            if (await row.Request() is { } known && (known.UpdatedAt != shown.UpdatedAt || own != ""))
                 differing.Add($"differs from the server: {row.Class} {own}");
         }
         return differing;

@@ -14,7 +14,7 @@ sealed partial class LayoutCheck(App app)
     /// <summary>
     /// Width of a fingertip on a phone, in canvas units. The smallest print has 12 pixels in the window's initial size.
     /// </summary>
-    const float Finger = 72, SmallestPrint = 18;
+    const float Finger = 72, MinFontSize = 18;
     const float Rounding = 1.5f, Seen = .05f;
 
     /// <summary>
@@ -41,7 +41,7 @@ sealed partial class LayoutCheck(App app)
     /// <summary>Texts from players, which are the same in every language; null if they aren't known.</summary>
     public IEnumerable<string>? Written { get; init; }
 
-    public IEnumerable<string> Of(Node screen)
+    public IEnumerable<string> FindErrors(Node screen)
     {
         HashSet<(Node, Node)>? usual = null;
         foreach (var (name, width, height) in windows)
@@ -89,13 +89,13 @@ sealed partial class LayoutCheck(App app)
     {
         if (!node.Visible || node.TotalAlpha < Seen) return;
         if (node.ClipsToBounds) sight = sight.Intersect(node.Bounds);
-        var at = node switch { ScrollList => node.Bounds, Widget { IsButton: true }
+        var bounds = node switch { ScrollList => node.Bounds, Widget { IsButton: true }
             when node.Bounds.Width * node.Bounds.Height < Ground => node.Bounds,
             Widget { Text: not "" } text => text.TextBounds, _ => default };
         // a shade, or a window over the page
-        if (at.IsEmpty && node is Widget { Look: not "" } && node.Bounds.Width * node.Bounds.Height > Plate)
+        if (bounds.IsEmpty && node is Widget { Look: not "" } && node.Bounds.Width * node.Bounds.Height > Plate)
             marks.RemoveAll(below => !below.Item2.Intersect(node.Bounds).IsEmpty);
-        if (!at.IsEmpty) marks.Add((node, at.Intersect(sight)));
+        if (!bounds.IsEmpty) marks.Add((node, bounds.Intersect(sight)));
         if (node is not ScrollList) foreach (var child in node.Children) Mark(child, sight, marks);
     }
 
@@ -114,10 +114,10 @@ sealed partial class LayoutCheck(App app)
         var buttons = seen.FindAll(IsInReach);
         for (int i = 0; i < buttons.Count; i++)
         {
-            var at = buttons[i].Bounds;
-            if (Math.Min(at.Width, at.Height) < Finger - Rounding)
-                yield return $"{buttons[i].Name} is too small for a finger, {at.Width:0} x {at.Height:0}";
-            if (!Holds(stage.Root.Bounds, at)) yield return $"{buttons[i].Name} leaves the window";
+            var bounds = buttons[i].Bounds;
+            if (Math.Min(bounds.Width, bounds.Height) < Finger - Rounding)
+                yield return $"{buttons[i].Name} is too small for a finger, {bounds.Width:0} x {bounds.Height:0}";
+            if (!Holds(stage.Root.Bounds, bounds)) yield return $"{buttons[i].Name} leaves the window";
             for (int j = 0; j < i; j++)
                 if (Overlap(buttons[i], buttons[j])) yield return $"{buttons[i].Name} partly covers {buttons[j].Name}";
         }
@@ -126,10 +126,10 @@ sealed partial class LayoutCheck(App app)
     IEnumerable<string> OfText(Widget widget)
     {
         if (!widget.FitsText()) yield return "doesn't fit";
-        else if (widget.SmallestFontSize < SmallestPrint)
-            yield return $"is printed too small, {widget.SmallestFontSize:0.#}";
+        else if (widget.MinFontSize < MinFontSize)
+            yield return $"is printed too small, {widget.MinFontSize:0.#}";
         if (IsCut(widget)) yield return "is cut off";
-        if (Look.Of(widget.Look).HasLabel && widget.TextBounds.Height > 2 * widget.SmallestFontSize
+        if (Look.Of(widget.Look).HasLabel && widget.TextBounds.Height > 2 * widget.MinFontSize
             && !widget.Text.Contains('\n'))
             yield return "needs two lines on a background for one";
         if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, ""))
@@ -163,22 +163,22 @@ sealed partial class LayoutCheck(App app)
             if (node is Widget widget && !sight.Intersect(widget.Bounds).IsEmpty)
             {
                 if (widget.Look.StartsWith("frame", StringComparison.Ordinal))
-                    errors.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Bounds : word.TextBounds,
+                    errors.AddRange(words.Where(label => IsOnEdge(label.Look != "" ? label.Bounds : label.TextBounds,
                         widget.Bounds))
-                        .Select(word => $"{word.Name} lies under the edge of {widget.Name}: \"{word.Text}\""));
+                        .Select(label => $"{label.Name} lies under the edge of {widget.Name}: \"{label.Text}\""));
                 else if (widget.Look != "" && widget.Bounds.Width * widget.Bounds.Height > Plate)
-                    words.RemoveAll(word => !word.TextBounds.Intersect(widget.Bounds).IsEmpty);
+                    words.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 else if (widget is { Look: not "", IsButton: true })
-                    errors.AddRange(words.Where(word => InSight(word).Intersect(widget.Bounds) is { Width: > Edge,
+                    errors.AddRange(words.Where(label => InSight(label).Intersect(widget.Bounds) is { Width: > Edge,
                         Height: > Edge })
-                        .Select(word => $"{word.Name} lies under {widget.Name}: \"{word.Text}\""));
+                        .Select(label => $"{label.Name} lies under {widget.Name}: \"{label.Text}\""));
                 else if (widget is { Look: not "", Text: not "" })
-                    words.RemoveAll(word => !word.TextBounds.Intersect(widget.Bounds).IsEmpty);
+                    words.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 if (widget.Text.Any(char.IsLetter) && !sight.Intersect(widget.TextBounds).IsEmpty)
                 {
-                    errors.AddRange(words.Where(word => RunTogether(word, widget))
-                        .Select(word =>
-                            $"{word.Name} and {widget.Name} run together: \"{word.Text}\", \"{widget.Text}\""));
+                    errors.AddRange(words.Where(label => RunTogether(label, widget))
+                        .Select(label =>
+                            $"{label.Name} and {widget.Name} run together: \"{label.Text}\", \"{widget.Text}\""));
                     words.Add(widget);
                 }
             }
@@ -218,10 +218,10 @@ sealed partial class LayoutCheck(App app)
         || widget.Look.StartsWith("fill/", StringComparison.Ordinal) && widget.Detail.Round > 0;
 
     /// <summary>Returns the part of a text that is visible in its list.</summary>
-    static Box InSight(Widget word)
+    static Box InSight(Widget label)
     {
-        var shown = word.TextBounds;
-        for (var outer = word.Parent; outer != null; outer = outer.Parent)
+        var shown = label.TextBounds;
+        for (var outer = label.Parent; outer != null; outer = outer.Parent)
             if (outer.ClipsToBounds) shown = shown.Intersect(outer.Bounds);
         return shown;
     }
@@ -241,8 +241,8 @@ sealed partial class LayoutCheck(App app)
         const float blank = .25f;
         Box a = one.TextBounds, b = other.TextBounds;
         return Math.Min(a.Bottom, b.Bottom) - Math.Max(a.Y, b.Y) > Math.Min(a.Height, b.Height) / 2
-            && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.SmallestFontSize,
-                other.SmallestFontSize);
+            && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.MinFontSize,
+                other.MinFontSize);
     }
 
     /// <summary>

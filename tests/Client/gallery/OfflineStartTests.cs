@@ -121,24 +121,24 @@ public sealed class OfflineStartTests
         await PageNumbers.WaitUntilLoaded(device);
         Panel.CloseAll(home);                                // windows that were opened meanwhile, and the daily reward
         await PageNumbers.WaitUntilLoaded(device);
-        Look("home", home.Root.Find("heroBtn").Parent!);
+        Record("home", home.Root.Find("heroBtn").Parent!);
         foreach (string page in pages)
         {
             var panel = Panel.GetOrCreate(home, page)!;
             panel.Open();
             await PageNumbers.WaitUntilLoaded(device);
-            Look(page, panel.Widgets);
+            Record(page, panel.Widgets);
             panel.Close();
         }
         return all;
 
-        void Look(string place, Node node)
+        void Record(string place, Node node)
         {
             if (node is Widget widget) all[place] = $"{widget.Text} {widget.Look}";
             // the cat speaks at random times
             for (int i = 0; i < node.Children.Count; i++)
                 if (node.Children[i] is { Visible: true, Name: not "chatbox" } child)
-                    Look($"{place}/{child.Name}{i}", child);
+                    Record($"{place}/{child.Name}{i}", child);
         }
     }
 }

@@ -25,7 +25,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
 
     /// <summary>For each button, the button that was pressed last when this one became reachable.</summary>
     readonly Dictionary<string, string> openers = [];
-    int messagesSeen = test.Heard.Count, tapped;
+    int messagesSeen = test.ShownMessages.Count, tapped;
     Scene scene = null!;
 
     /// <summary>
@@ -34,9 +34,9 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     public string LastButton { get; private set; } = "";
 
     /// <summary>Whether this button has never been pressed before.</summary>
-    public bool IsNew => before?.Knows(LastButton) != true;
+    public bool IsNew => before?.HasPressed(LastButton) != true;
 
-    bool Knows(string way) => pressed.Contains(way) || before?.Knows(way) == true;
+    bool HasPressed(string path) => pressed.Contains(path) || before?.HasPressed(path) == true;
 
     public string Table => table;
 
@@ -46,11 +46,11 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     Panel? Page => Panel.FindOrNull(scene, table);
 
     /// <summary>The messages since the last tap.</summary>
-    public IEnumerable<string> Heard => test.Heard.Skip(tapped);
+    public IEnumerable<string> ShownMessages => test.ShownMessages.Skip(tapped);
 
     public void Tap(Widget button)
     {
-        tapped = test.Heard.Count;
+        tapped = test.ShownMessages.Count;
         test.App.Stage.Tap(button);
     }
 
@@ -116,7 +116,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     {
         await WaitForAnswers();
         return condition();
-    }, what: $"{table} comes to rest after {LastButton}");
+    }, description: $"{table} comes to rest after {LastButton}");
 
     /// <summary>Fills every text field that can be reached with something sensible, if the field accepts it.</summary>
     void Write()
@@ -136,7 +136,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     public async Task<Widget?> Find()
     {
         if (Next() is { } near) return near;
-        while (scene is not GameScene && openers.Keys.FirstOrDefault(way => !done.Contains(way)) is { } left)
+        while (scene is not GameScene && openers.Keys.FirstOrDefault(path => !done.Contains(path)) is { } left)
         {
             await Return(left);
             if (Next() is { } far) return far;
@@ -146,12 +146,12 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     }
 
     /// <summary>Goes back to where this button can be pressed.</summary>
-    async Task Return(string way)
+    async Task Return(string path)
     {
         Begin();
         LastButton = "";
         await Open();
-        foreach (string step in GetSteps(way).Reverse())
+        foreach (string step in GetSteps(path).Reverse())
         {
             if (Reached().FirstOrDefault(open => open.Way == step).Button is not { } button) break;
             LastButton = step;
@@ -165,16 +165,16 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     /// </summary>
     public async Task PressAgain()
     {
-        string way = LastButton;
-        if (scene is not GameScene) await Return(way);
-        LastButton = way;
-        if (Reached().FirstOrDefault(open => open.Way == way).Button is { } button) Tap(button);
+        string path = LastButton;
+        if (scene is not GameScene) await Return(path);
+        LastButton = path;
+        if (Reached().FirstOrDefault(open => open.Way == path).Button is { } button) Tap(button);
         await WaitForAnswers();
     }
 
-    IEnumerable<string> GetSteps(string way)
+    IEnumerable<string> GetSteps(string path)
     {
-        while ((way = openers.GetValueOrDefault(way, "")) != "") yield return way;
+        while ((path = openers.GetValueOrDefault(path, "")) != "") yield return path;
     }
 
     /// <summary>Returns the next button, starting with the topmost layer.</summary>
@@ -182,16 +182,16 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     {
         test.App.Stage.UpdateLayout();
         Write();
-        foreach (var (_, way) in Reached()) openers.TryAdd(way, LastButton);
+        foreach (var (_, path) in Reached()) openers.TryAdd(path, LastButton);
         foreach (var layer in Layers)
         {
-            var (button, way) = Reached(layer).Where(open => !done.Contains(open.Way))
-                .OrderBy(static open => Turn(open.Button)).ThenBy(open => before?.Knows(open.Way) == true)
+            var (button, path) = Reached(layer).Where(open => !done.Contains(open.Way))
+                .OrderBy(static open => GetPriority(open.Button)).ThenBy(open => before?.HasPressed(open.Way) == true)
                     .FirstOrDefault();
             if (button != null)
             {
-                done.Add(LastButton = way);
-                pressed.Add(way);
+                done.Add(LastButton = path);
+                pressed.Add(path);
                 return button;
             }
             if (layer == Page?.Widgets) return null;
@@ -209,8 +209,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     {
         if (layer != Page?.Widgets && pages.Contains(layer.Name)) return [];
         // All questions look the same, so their buttons are named after the button that asked.
-        string way = layer.SourceFile == null ? LastButton.Split(" > ")[0] + " > " : "";
-        var all = Buttons(layer).Select(button => (button, way + Path(button)));
+        string path = layer.SourceFile == null ? LastButton.Split(" > ")[0] + " > " : "";
+        var all = Buttons(layer).Select(button => (button, path + Path(button)));
         return before == null ? all : all.Reverse();
     }
 
@@ -231,7 +231,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     }
 
     /// <summary>Sorts buttons: first the content of a page, then its tabs, and last those that close it.</summary>
-    static int Turn(Widget button) =>
+    static int GetPriority(Widget button) =>
         button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "cancellationBtn" or "nameCancel" or "onCancel" or "backLobbyBtn" or "shade" ? 2
         : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
 
@@ -259,8 +259,9 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
             test.Run(.5f, .05f);                                // long enough for the waiting animation to appear
             if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? !IsOpen : !Panel.IsAnyOpen(scene)))
                 return null;
-            if (!usesKeys && Reached().FirstOrDefault(static open => Turn(open.Button) == 2).Button is { } way)
-                Tap(way);
+            if (!usesKeys && Reached().FirstOrDefault(static open => GetPriority(open.Button) == 2)
+                .Button is { } button)
+                Tap(button);
             else
             {
                 test.App.Keys.Down(Key.Escape);
@@ -275,7 +276,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     bool HasFeedback()
     {
         int before = messagesSeen;
-        messagesSeen = test.Heard.Count;
+        messagesSeen = test.ShownMessages.Count;
         return messagesSeen > before || Outbox.Instance.Pending.Count > 0 || TapDataStorage.Instance.HasUnsentChanges
             || test.App.Scenes.All.Any(static scene => scene.Root.FindOrNull("unanswered") is { IsShown: true });
     }

@@ -17,7 +17,7 @@ public sealed partial class PageUpdateTests
         using var test = new TestScene();
         int turn = 0;
         await using var account = await SampleAccount.SignIn(test.App.Preferences,
-            road: async (envelope, send) => await send() is var response && envelope.Name == nameof(ComeIn)
+            interceptor: async (envelope, send) => await send() is var response && envelope.Name == nameof(LoadPlayer)
                 ? Update(response, turn) : response);
         var errors = new List<string>();
         foreach (string table in PageNumbers.Pages)
@@ -55,17 +55,17 @@ public sealed partial class PageUpdateTests
     {
         string accountId = UserManager.Instance.ObjectId;
         await account.Server.OverwriteRow<Account>(accountId,
-            own => (own.coin, own.voucher, own.cash, own.changeNameCount) = (own.coin + 111 * turn, own.voucher + 7,
-                own.cash + 13, 9));
+            row => (row.coin, row.voucher, row.cash, row.changeNameCount) = (row.coin + 111 * turn, row.voucher + 7,
+                row.cash + 13, 9));
         await account.Server.OverwriteRow<SeasonPass>(accountId,
             static season => season.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared)
                 .AddExp(SeasonPass.maxExp + 30));
-        await account.Server.OverwriteRow<HeirloomInventory>(accountId, static gear =>
+        await account.Server.OverwriteRow<HeirloomInventory>(accountId, static inventory =>
         {
-            gear.keyCount += 31;
-            foreach (var piece in gear.infos) piece.debris += 3;
+            inventory.keyCount += 31;
+            foreach (var heirloom in inventory.infos) heirloom.debris += 3;
         });
-        await account.Server.OverwriteRow<Experience>(accountId, static own => own.xpLevel++);
+        await account.Server.OverwriteRow<Experience>(accountId, static row => row.xpLevel++);
         await account.Server.OverwriteRow<PetInfo>(accountId,
             static home => (home.diamond, home.silverfish) = (home.diamond + 5, home.silverfish + 6));
         Assert.True(await TapDataStorage.Instance.LoadAll());

@@ -31,7 +31,7 @@ public sealed class PanelSceneTests
                 var drawn = table.Tree(state);
                 var face = test.Root.Add(test.App.Screens.Build(screen, state, samples: true));
                 MakeButtons(face, drawn);
-                errors.AddRange(check.Of(face).Select(error => $"{screen} {state}, {language}, {error}"));
+                errors.AddRange(check.FindErrors(face).Select(error => $"{screen} {state}, {language}, {error}"));
                 face.Destroy();
             }
         }
@@ -96,7 +96,7 @@ public sealed class PanelSceneTests
     {
         test.App.Scenes.Load(scene);
         for (int i = 0; i < 30; i++) await Pass(test);
-        foreach (string error in check.Of(scene.Root)) report(error);
+        foreach (string error in check.FindErrors(scene.Root)) report(error);
         await Escape(test, scene, report);
     }
 
@@ -115,14 +115,14 @@ public sealed class PanelSceneTests
             panel = Panel.FindOrNull(scene, table);
         }
         var tapped = new HashSet<Node>();
-        Look();
+        CheckLayout();
         while (test.App.Scenes.All.Contains(scene) && Next(test.App.Stage, panel.Widgets, tapped) is { } button)
         {
             setStep(button.Name);
             test.App.Stage.Tap(button);
             await Pass(test);
             if (!panel.IsOpen) panel.Open();
-            Look();
+            CheckLayout();
         }
         setStep("close");
         await Escape(test, scene, report);
@@ -130,11 +130,11 @@ public sealed class PanelSceneTests
         await Pass(test);
         Assert.False(panel.Widgets.IsShown);
 
-        void Look()
+        void CheckLayout()
         {
             test.Run(.8f, .1f);                          // until everything has slid into place
             foreach (var layer in scene.Root.Children.SkipWhile(layer => layer != panel.Widgets).ToArray())
-                foreach (string error in check.Of(layer)) report(error);
+                foreach (string error in check.FindErrors(layer)) report(error);
             panel.Widgets.ToFront();                     // so that windows above the panel don't hide its buttons
         }
     }
@@ -166,11 +166,11 @@ public sealed class PanelSceneTests
     {
         string[] names = ["close", "closeBtn", "back"];
         for (int i = 0; names.SelectMany(scene.Root.FindAll<Widget>)
-            .FirstOrDefault(way => way.IsShown && Next(test.App.Stage, way, []) == way) is { } way; i++)
+            .FirstOrDefault(button => button.IsShown && Next(test.App.Stage, button, []) == button) is { } button; i++)
         {
             if (i == 20)
             {
-                report($"Esc doesn't press \"{way.Name}\"");
+                report($"Esc doesn't press \"{button.Name}\"");
                 return;
             }
             test.App.Keys.Down(Key.Escape);

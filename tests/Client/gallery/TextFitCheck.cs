@@ -14,7 +14,7 @@ sealed class TextFitCheck(App app, Node root)
     public Node Part(string screen, string part) => root.Add(app.Screens.Part(screen, part));
     public Node Screen(string name) => root.Add(app.Screens.Build(name));
 
-    public void Try(Node node, string id, IEnumerable<string> texts)
+    public void Check(Node node, string id, IEnumerable<string> texts)
     {
         var label = node.Find<Widget>(id);
         for (Node? up = label; up != null; up = up.Parent) up.Visible = true;
@@ -24,8 +24,8 @@ sealed class TextFitCheck(App app, Node root)
             label.Text = text;
             if (!label.FitsText())
                 Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} has no room for \"{text}\"");
-            else if (label.SmallestFontSize < MinPrintSize)
-                Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} prints \"{text}\" in size {label.SmallestFontSize:0.#}");
+            else if (label.MinFontSize < MinPrintSize)
+                Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} prints \"{text}\" in size {label.MinFontSize:0.#}");
         }
     }
 }

@@ -14,7 +14,7 @@ public sealed class HeirloomPageTests
 {
     const int Harbour = 101, Clocktower = 102, MilkyWay = 103;
 
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>
@@ -22,11 +22,11 @@ public sealed class HeirloomPageTests
     /// </summary>
     static async Task<InheritView> Open(TestDevice device, int cash, params (int Id, int Level, int Debris)[] pieces)
     {
-        await device.GivePlayer<HeirloomInventory>(gear =>
+        await device.GivePlayer<HeirloomInventory>(inventory =>
         {
-            gear.infos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level,
+            inventory.infos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level,
                 debris = piece.Debris })];
-            foreach (var piece in pieces) gear.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
+            foreach (var piece in pieces) inventory.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
         });
         await device.GivePlayer((Account account) => (account.cash, account.voucher) = (cash, 80));
         var page = Panel.GetOrCreate<InheritView>(device.Screen.Scene);
@@ -46,11 +46,12 @@ public sealed class HeirloomPageTests
     {
         await Store.WaitForWrites();
         var row = (await Cloud.Connection.Request(
-            new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", Player.ObjectId)))).Single();
+            new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", CurrentUser.ObjectId)))).Single();
         var account = (await Store.GetUserData())!.As<Account>();
-        var gear = new Row(row).As<HeirloomInventory>();
+        var inventory = new Row(row).As<HeirloomInventory>();
         return (account.cash, account.voucher,
-            string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
+            string.Join(' ', inventory.infos.Select(heirloom => $"{heirloom.level}+{heirloom.debris}")),
+            inventory.inheritPageInfos.Count);
     }
 
     [Theory]
@@ -62,7 +63,7 @@ public sealed class HeirloomPageTests
     public void Upgrade_of_a_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris, int cash,
         int vouchers, int then)
     {
-        Player.Gear.infos = [new() { id = piece, level = level, debris = debris }];
+        CurrentUser.Heirlooms.infos = [new() { id = piece, level = level, debris = debris }];
         var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
         Assert.Equal((cash, vouchers, level, then, then == level),
             (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
@@ -83,9 +84,10 @@ public sealed class HeirloomPageTests
         device.Tap(again);
         // Changes to the set in the meantime must not affect the levels.
         _ = Store.UpdateInheritPage(0);
-        await device.Until(() => Player.Gear.infos[0].level > 1);
+        await device.Until(() => CurrentUser.Heirlooms.infos[0].level > 1);
         Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
-        Assert.Equal((cash, vouchers, 3), (Player.Cash, Player.Voucher, Player.Gear.infos[0].level));
+        Assert.Equal((cash, vouchers, 3), (CurrentUser.Cash, CurrentUser.Voucher,
+            CurrentUser.Heirlooms.infos[0].level));
     }, isUnreliable);
 
     [Fact]
@@ -95,7 +97,7 @@ public sealed class HeirloomPageTests
         await Open(tester.Device, 0, (MilkyWay, 4, 440));
         foreach (string button in (string[])["oneClickUpgradeBtn", "voucherBtn", "moneyBtn"])
             Tap(tester.Device, button);
-        await tester.Device.Until(() => Player.Gear.infos[0].level == 9);
+        await tester.Device.Until(() => CurrentUser.Heirlooms.infos[0].level == 9);
         Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await Stored());
     });
 
@@ -110,13 +112,14 @@ public sealed class HeirloomPageTests
         var list = (ScrollList)page.Widgets.Find("itemParent2");
         foreach (var (cash, row) in ((int, int)[])[(150, 5), (50, 4)])
         {
-            int had = Player.Gear.inheritPageInfos.Count;
+            int before = CurrentUser.Heirlooms.inheritPageInfos.Count;
             device.Screen.App.Stage.Tap(list.Children[row].Find("unlockBtn"));
             device.Screen.Run(.3f, .05f);
             device.Tap("confirmLabel");
-            await device.Until(() => Player.Gear.inheritPageInfos.Count > had);
+            await device.Until(() => CurrentUser.Heirlooms.inheritPageInfos.Count > before);
             device.Screen.Run(.3f, .05f);
-            Assert.Equal(("传承页" + (had + 1), cash), (list.Children[row].Find<Widget>("nameTxt").Text, Player.Cash));
+            Assert.Equal(("传承页" + (before + 1), cash), (list.Children[row].Find<Widget>("nameTxt").Text,
+                CurrentUser.Cash));
         }
         device.Screen.App.Stage.Tap(list.Children[3].Find("unlockBtn"));
         device.Screen.Run(.3f, .05f);
@@ -134,7 +137,7 @@ public sealed class HeirloomPageTests
         device.Type("nameInput", new string('喵', 60));
         device.Tap("nameConfirm");
         await Store.WaitForWrites();
-        Assert.Equal(new string('喵', 40), Player.Gear.inheritPageInfos[0].name);
+        Assert.Equal(new string('喵', 40), CurrentUser.Heirlooms.inheritPageInfos[0].name);
     });
 
     /// <summary>The answer takes long, and the player goes on in the meantime.</summary>
@@ -152,21 +155,21 @@ public sealed class HeirloomPageTests
             isPaid.TrySetResult();
             return answer.Task;
         };
-        Ask(3);
+        TapRow(3);
         device.Tap("confirmLabel");
         await isPaid.Task;
         _ = Store.UpdateInheritPage(0);                     // the player renames another set
         answer.SetResult();
-        await device.Until(() => Player.Gear.inheritPageInfos.Count == 4);
+        await device.Until(() => CurrentUser.Heirlooms.inheritPageInfos.Count == 4);
         Assert.Equal((150, 80, "", 4), await Stored());
-        Ask(4);
-        await device.Server.Give<HeirloomInventory>(Player.ObjectId,
-            static gear => gear.inheritPageInfos.Add(InheritPage.Empty));
+        TapRow(4);
+        await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId,
+            static inventory => inventory.inheritPageInfos.Add(InheritPage.Empty));
         device.Tap("confirmLabel");                         // another device was faster, so the price has changed
         await device.Until(() => device.HasRead(ErrorTexts.HasChanged));
         Assert.Equal((150, 80, "", 5), await Stored());
 
-        void Ask(int row)
+        void TapRow(int row)
         {
             device.Screen.App.Stage.Tap(list.Children[row].Find("unlockBtn"));
             device.Screen.Run(.3f, .05f);
@@ -186,7 +189,7 @@ public sealed class HeirloomPageTests
         await Task.Delay(milliseconds);         // clock: the client may crash at any moment
         await Cloud.Connection.DisposeAsync();
         Cloud.Connection = device.Server.Connect();
-        Player.ForgetAccount();
+        CurrentUser.ForgetAccount();
         Store.ClearMemoryData();
         Assert.True(await device.Enter());
         // The server may still be working on it.
@@ -196,7 +199,7 @@ public sealed class HeirloomPageTests
     [Fact]
     public void Sets_are_reloaded_when_the_player_signs_in_again() => TestDevice.Play(async device =>
     {
-        Player.Gear.inheritPageInfos[0].name = "before";
+        CurrentUser.Heirlooms.inheritPageInfos[0].name = "before";
         await device.SignIn.SignOut();
         device.IsOffline = true;
         _ = device.Enter();
@@ -214,9 +217,10 @@ public sealed class HeirloomPageTests
         var page = await Open(device, 0, (Harbour, 1, 1), (201, 1, 1));
         page.Close();
         device.Screen.Run(.5f, .05f);
-        await device.Server.Give<HeirloomInventory>(Player.ObjectId,
-            static gear => (gear.inheritPageInfos[0].name, gear.inheritPageInfos[0].ids[0]) = ("theirs", 0));
-        await device.Until(static () => Player.Gear.inheritPageInfos[0].name == "theirs");
+        await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId,
+            static inventory => (inventory.inheritPageInfos[0].name, inventory.inheritPageInfos[0].ids[0]) =
+                ("theirs", 0));
+        await device.Until(static () => CurrentUser.Heirlooms.inheritPageInfos[0].name == "theirs");
         page.Open();
         device.Screen.Run(.5f, .05f);
         device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("slots").Children[0]);
@@ -224,7 +228,7 @@ public sealed class HeirloomPageTests
         device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("backupItems").Children[0]);
         Tap(device, "equip");
         await Store.WaitForWrites();
-        var set = new Row((await Cloud.Connection.Request(new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", Player.ObjectId)))).Single())
+        var set = new Row((await Cloud.Connection.Request(new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", CurrentUser.ObjectId)))).Single())
             .As<HeirloomInventory>().inheritPageInfos[0];
         Assert.Equal(("theirs", Harbour, 201), (set.name, set.ids[0], set.ids[1]));
     });
@@ -233,16 +237,16 @@ public sealed class HeirloomPageTests
     public void Match_receives_every_attribute_of_a_set_and_none_of_an_empty_one()
     {
         using var test = new TestScene();
-        Player.Gear.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>()
+        CurrentUser.Heirlooms.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>()
             .Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
-        Player.Gear.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] },
+        CurrentUser.Heirlooms.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] },
             new() { ids = [.. new int[9]] }];
         test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
         var session = MatchSimulation.Session!;
         var records = new PlayerRecords(session, test.App.Preferences);
         records.SendFirst();
         records.Choose(0, isLock: true);
-        HeirloomSets.GetInheritPageInfo(Player.Gear.inheritPageInfos[0].ids, out var totals);
+        HeirloomSets.GetInheritPageInfo(CurrentUser.Heirlooms.inheritPageInfos[0].ids, out var totals);
         Assert.Equal(Enum.GetValues<AttributeType>()
             .Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
         Assert.True(Sent().Count(value => value != 0) > 8);
@@ -252,13 +256,15 @@ public sealed class HeirloomPageTests
         long[] Sent()
         {
             test.Run(.3f, 1 / 60f);
-            var own = session.Verified.GetPlayerData(0)!;
-            return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage,
-                own.PhysicalResistance,
-                own.MagicResistance, own.Speed, own.AttackSpeedAddition,
-                own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability,
-                own.CriticalHitEffect,
-                own.PhysicalBloodSucking, own.MagicBloodSucking]).Select(value => value.Raw)];
+            var ownRecord = session.Verified.GetPlayerData(0)!;
+            return [.. ((Fp[])[ownRecord.MaxHealth, ownRecord.HealthRegen, ownRecord.PhysicalDamage,
+                ownRecord.MagicDamage,
+                ownRecord.PhysicalResistance,
+                ownRecord.MagicResistance, ownRecord.Speed, ownRecord.AttackSpeedAddition,
+                ownRecord.CDReduction, ownRecord.PhysicalPierceThrough, ownRecord.MagicPierceThrough,
+                ownRecord.CriticalHitProbability,
+                ownRecord.CriticalHitEffect,
+                ownRecord.PhysicalBloodSucking, ownRecord.MagicBloodSucking]).Select(value => value.Raw)];
         }
     }
 }

@@ -11,7 +11,7 @@ namespace Velmora.Client.Tests.Heroes;
 [Trait("Needs", "server")]
 public sealed class HeroTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
 
     static async Task SignIn(TestDevice device, TestScene test) =>
@@ -33,7 +33,7 @@ public sealed class HeroTests
         await device.GivePlayer((Account account) => account.coin = 2000);
         await Cloud.Connection.Request(new BuyInTestShop("Product4"));
         await TapCloud.Instance.CollectPaid();
-        int vouchers = Player.Voucher;
+        int vouchers = CurrentUser.Voucher;
 
         Panel.GetOrCreate<HeroView>(test.Scene).Open();
         test.Run(.5f, .05f);
@@ -66,7 +66,8 @@ public sealed class HeroTests
         await device.SignIn.SignOut();
         await SignIn(device, test);
         Assert.Equal((2000 - 1888, vouchers - 388, 1, true),
-            (Player.Coin, Player.Voucher, HeroCollection.GetSelectedSkin(Hero("圣女")), HeroCollection.Owns(Hero("小胖"))));
+            (CurrentUser.Coin, CurrentUser.Voucher, HeroCollection.GetSelectedSkin(Hero("圣女")),
+                HeroCollection.Owns(Hero("小胖"))));
     }, isUnreliable);
 
     [Fact]
@@ -85,7 +86,7 @@ public sealed class HeroTests
             device.Tap(button);
         }
         await device.Until(() => HeroCollection.Owns(hero, 1));
-        Assert.Equal(420 - 388, Player.Voucher);
+        Assert.Equal(420 - 388, CurrentUser.Voucher);
     });
 
     /// <summary>Every client of a match draws what its frame contains.</summary>
@@ -96,7 +97,7 @@ public sealed class HeroTests
     {
         using var test = new TestScene();
         var hero = Hero("圣女");
-        (Player.skinSelectedIndex["圣女"], Player.unlockSkin["圣女_1"]) = (1, isOwned);
+        (CurrentUser.skinSelectedIndex["圣女"], CurrentUser.unlockSkin["圣女_1"]) = (1, isOwned);
         test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
         var records = new PlayerRecords(MatchSimulation.Session!, test.App.Preferences);
         records.SendFirst();
@@ -115,8 +116,8 @@ public sealed class HeroTests
     public void Stored_look_that_is_invalid_or_not_owned_is_ignored(int stored, bool isOwned, int worn)
     {
         using var test = new TestScene();
-        Player.skinSelectedIndex["圣女"] = stored;
-        Player.unlockSkin["圣女_" + stored] = isOwned;
+        CurrentUser.skinSelectedIndex["圣女"] = stored;
+        CurrentUser.unlockSkin["圣女_" + stored] = isOwned;
         Assert.Equal(worn, HeroCollection.GetSelectedSkin(Hero("圣女")));
         Panel.GetOrCreate<HeroDetails>(test.Scene).Show(Hero("圣女"));
         test.Run(.5f, .05f);

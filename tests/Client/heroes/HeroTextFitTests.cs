@@ -22,40 +22,41 @@ public sealed class HeroTextFitTests
             Node builds = labels.Screen("builds");
             Node shop = labels.Screen("matchshop");
             Node sheet = labels.Screen("heropanel");
-            Try(cat, "HeroName", heroes.Select(static hero => hero.HeroName));
-            Try(builds, "HeroName", heroes.Select(static hero => hero.HeroName));
-            Try(gear, "selectionHero", heroes.Select(static hero => hero.HeroName));
-            Try(labels.Part("picker", "hero"), "HeroNameTxt", heroes.Select(static hero => hero.HeroName));
-            labels.Try(labels.Part("hero", "look"), "nameTxt",
+            Check(cat, "HeroName", heroes.Select(static hero => hero.HeroName));
+            Check(builds, "HeroName", heroes.Select(static hero => hero.HeroName));
+            Check(gear, "selectionHero", heroes.Select(static hero => hero.HeroName));
+            Check(labels.Part("picker", "hero"), "HeroNameTxt", heroes.Select(static hero => hero.HeroName));
+            labels.Check(labels.Part("hero", "look"), "nameTxt",
                 heroes.SelectMany(static hero => hero.Skins)
                     .Select(static skin => UserManager.Instance.GetLocalizationSkinName(skin.Name)));
 
             var skills = heroes.SelectMany(static hero => hero.Skills.Select(skill => (Hero: hero, Skill: skill)))
                 .ToArray();
-            Try(cat, "skillName", skills.Select(static one => one.Skill.Name));
-            labels.Try(sheet, "skillName", skills.Select(static one => SkillTexts.Name(one.Skill, level: 6)));
+            Check(cat, "skillName", skills.Select(static one => one.Skill.Name));
+            labels.Check(sheet, "skillName", skills.Select(static one => SkillTexts.Name(one.Skill, level: 6)));
             foreach (var page in (Node[])[cat, sheet])
-                labels.Try(page, "skillDesc", skills.Select(static one =>
+                labels.Check(page, "skillDesc", skills.Select(static one =>
                     SkillTexts.Describe(one.Skill, SkillTexts.AtStart(one.Hero), level: 6)));
 
             var items = GameData.ShopEquipment.ToArray();
-            var details = items.Select(ware => CommodityTexts.Details(ware, !test.App.Texts.IsLatin)).ToArray();
-            Try(labels.Part("builds", "good"), "nameTxt", items.Select(static ware => ware.Name));
-            Try(labels.Part("matchshop", "ware"), "nameTxt", items.Select(static ware => ware.Name));
-            Try(builds, "detailName", items.Select(static ware => ware.Name));
-            labels.Try(builds, "text", details.Select(static text => text[(text.IndexOf('\n') + 1)..]));
-            labels.Try(shop, "detailsTxt", details);
+            var details = items.Select(commodity => CommodityTexts.Details(commodity, !test.App.Texts.IsLatin))
+                .ToArray();
+            Check(labels.Part("builds", "good"), "nameTxt", items.Select(static commodity => commodity.Name));
+            Check(labels.Part("matchshop", "ware"), "nameTxt", items.Select(static commodity => commodity.Name));
+            Check(builds, "detailName", items.Select(static commodity => commodity.Name));
+            labels.Check(builds, "text", details.Select(static text => text[(text.IndexOf('\n') + 1)..]));
+            labels.Check(shop, "detailsTxt", details);
 
             var heirlooms = Enum.GetValues<Sim.InheritType>().SelectMany(HeirloomSets.GetHeirlooms)
                 .Select(static piece => piece.Title).ToArray();
-            Try(labels.Part("gear", "slot"), "nameTxt", heirlooms);
-            foreach (string id in (string[])["nameTxt2", "nameTxt3"]) Try(gear, id, heirlooms);
-            Try(labels.Screen("chests").Find("card"), "nameTxt", heirlooms);
+            Check(labels.Part("gear", "slot"), "nameTxt", heirlooms);
+            foreach (string id in (string[])["nameTxt2", "nameTxt3"]) Check(gear, id, heirlooms);
+            Check(labels.Screen("chests").Find("card"), "nameTxt", heirlooms);
             foreach (var node in test.Root.Children.ToArray()) node.Destroy();
         }
         Assert.True(labels.Narrow.Count == 0, string.Join('\n', labels.Narrow));
 
-        void Try(Node node, string id, IEnumerable<string> terms) =>
-            labels.Try(node, id, terms.Select(MenuManager.Localization));
+        void Check(Node node, string id, IEnumerable<string> terms) =>
+            labels.Check(node, id, terms.Select(MenuManager.Localization));
     }
 }

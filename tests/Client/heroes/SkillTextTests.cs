@@ -15,16 +15,16 @@ public sealed unsafe class SkillTextTests
         foreach (var hero in GameData.Heroes)
         {
             string descriptions = string.Join(' ', hero.Skills.Select(skill => SkillTexts.Describe(skill, default, 1)));
-            foreach (var thing in GameData.Content.Assets.All<EntityPrototype>())
+            foreach (var prototype in GameData.Content.Assets.All<EntityPrototype>())
             {
-                if (!thing.Name.StartsWith($"heroes/{hero.Folder}/", StringComparison.Ordinal)
-                    || thing.Find<ItemData>() is var item && item == null) continue;
-                foreach (ref var effect in thing.Open(item->Active))
+                if (!prototype.Name.StartsWith($"heroes/{hero.Folder}/", StringComparison.Ordinal)
+                    || prototype.Find<ItemData>() is var item && item == null) continue;
+                foreach (ref var effect in prototype.Open(item->Active))
                     if (effect.Field == EffectData.STATS
                         && effect.Stats.AttributeBonus.Field == AttributeBonus.MAXHEALTH
                         && FormattableString.Invariant($"+{effect.Stats.AttributeBonus.MaxHealth.Value.ToDouble() * 100:0.#}%") is var share
                         && !descriptions.Contains(share))
-                        missing.Add($"{thing.Name}: {share}");
+                        missing.Add($"{prototype.Name}: {share}");
             }
         }
         Assert.Empty(missing);

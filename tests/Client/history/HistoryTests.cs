@@ -10,7 +10,7 @@ namespace Velmora.Client.Tests.History;
 [Trait("Needs", "server")]
 public sealed class HistoryTests
 {
-    static UserManager Own => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     static PlayerInfo Cat(string name, string id) =>
@@ -21,12 +21,13 @@ public sealed class HistoryTests
     /// <summary>Adds a match to the history. Some have invalid data, as from an old version.</summary>
     static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
-        string match = await server.Give("", MatchHistoryDetails.Class,
+        string match = await server.ChangeRow("", MatchHistoryDetails.Class,
             new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1,
                 ["gameDuration"] = 754 });
-        await server.Give(Own.ObjectId, MatchHistoryEntry.Class, new()
+        await server.ChangeRow(CurrentUser.ObjectId, MatchHistoryEntry.Class, new()
         {
-            ["userName"] = Own.UserName, ["competitionInfoId"] = match, ["heroGuid"] = GameData.Heroes[2].Player.Id,
+            ["userName"] = CurrentUser.UserName, ["competitionInfoId"] = match,
+            ["heroGuid"] = GameData.Heroes[2].Player.Id,
             ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
             ["isMvp"] = true, ["kda"] = "3/1/7", ["equipmentId"] = "1301/0//5/", ["gameDuration"] = 754,
             ["score"] = 7.86f
@@ -37,11 +38,11 @@ public sealed class HistoryTests
     public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() =>
         TestDevice.Play(async device =>
     {
-        string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]),
-            foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
+        string own = PlayerInfo.Join([Cat("a+b", CurrentUser.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]),
+            opponents = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
         await Play(device.Server, "12/7", own,
             PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
-        await Play(device.Server, "12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
+        await Play(device.Server, "12", opponents + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
         await Play(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");
         device.Show(new MainMenu());
         device.Tap("Player");
@@ -94,10 +95,12 @@ public sealed class HistoryTests
     {
         device.Show(new MainMenu());
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        history.Show(Own.ObjectId);
+        history.Show(CurrentUser.ObjectId);
         device.Tap("hideRecordToggle");
         var (somebody, _) = await device.Server.Enter();
-        await device.Until(async () => await somebody.Request(new FindRows(new RowQuery(PrivacySettings.Class).Where("userId", Own.ObjectId))) is [var row]
+        await device.Until(async () =>
+            await somebody.Request(new FindRows(new RowQuery(PrivacySettings.Class).Where("userId",
+                CurrentUser.ObjectId))) is [var row]
             && new Row(row).As<PrivacySettings>().hideRecord);
         var shown = history.Widgets.Find<Widget>("isHidden");
         Assert.Equal("toggle_on", shown.Look);
@@ -115,12 +118,12 @@ public sealed class HistoryTests
         var (late, isAsked) = (new TaskCompletionSource(), false);
         device.Delay = request =>
         {
-            if (!request.Body.GetRawText().Contains(Own.ObjectId)
+            if (!request.Body.GetRawText().Contains(CurrentUser.ObjectId)
                 || !request.Body.GetRawText().Contains(MatchHistoryEntry.Class)) return Task.CompletedTask;
             isAsked = true;
             return late.Task;
         };
-        history.Show(Own.ObjectId);
+        history.Show(CurrentUser.ObjectId);
         await device.Until(() => isAsked);
         history.Show("somebody");
         var rows = history.Widgets.Find<ScrollList>("parent");
@@ -130,7 +133,7 @@ public sealed class HistoryTests
         // By now the late answer has arrived.
         for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);
         Assert.Equal(0, rows.Count);
-        history.Show(Own.ObjectId);
+        history.Show(CurrentUser.ObjectId);
         await device.Until(() => rows.Count == 1);
     });
 }

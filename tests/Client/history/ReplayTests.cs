@@ -39,7 +39,7 @@ public sealed class ReplayTests : IDisposable
         test.App.Scenes.Load(LocalMatch.CreateScene(GameData.Heroes[3], MatchModeType.AIMatching, 1, seed: 5));
         test.Run(seconds, Frame);
         var match = MatchSimulation.Session!;
-        match.SendRecord(0, LocalMatch.Player(GameData.Heroes[3], 1, "a+b"));
+        match.SendRecord(0, LocalMatch.CreatePlayer(GameData.Heroes[3], 1, "a+b"));
         test.Run(1, Frame);
         var end = (match.Verified.Tick, match.Verified.Checksum());
         GameManager.Leave(test.App);

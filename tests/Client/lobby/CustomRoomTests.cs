@@ -97,7 +97,7 @@ public sealed class CustomRoomTests
         await device.Until(() => Menu.IsInLobby && device.HasRead("密钥错误，请重试"));
         device.Type("joinPrivateRoomInputField", keys[0]);
         await device.Press("joinPrivateRoomBtn");
-        await device.Until(() => Here == RoomProperties.NameForKey(keys[0]));
+        await device.Until(() => CurrentRoom == RoomProperties.NameForKey(keys[0]));
     });
 
     [Fact]
@@ -106,12 +106,12 @@ public sealed class CustomRoomTests
     {
         await Open(device);
         Menu.PlayGame((int)MatchModeType.Solo);
-        await device.Until(static () => Here != null);
+        await device.Until(static () => CurrentRoom != null);
         TestFriend[] both = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
-        await Task.WhenAll(both.Select(mate => mate.Enter(JoinMethod.Join, Here)));
+        await Task.WhenAll(both.Select(friend => friend.Enter(JoinMethod.Join, CurrentRoom)));
         var wish = new Properties { { PlayerProperties.WantedSide, 2 },
             { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } };
-        await Task.WhenAll(both.Select(mate => mate.Write(Here!, wish, isAboutPlayer: true)));
+        await Task.WhenAll(both.Select(friend => friend.Write(CurrentRoom!, wish, isAboutPlayer: true)));
         await device.Until(static () => Game.Navigator.Room!.Players.Select(static player =>
             player.Properties.Get(PlayerProperties.Side, -1)).Order()
             .SequenceEqual([0, 1, 2]));
@@ -122,9 +122,9 @@ public sealed class CustomRoomTests
         TestDevice.Play(async device =>
     {
         var host = await JoinSomebody(device);
-        await device.Until(static () => Here == "open");
-        await host.Block(Own.ObjectId);
-        Menu.Say("miau");
+        await device.Until(static () => CurrentRoom == "open");
+        await host.Block(CurrentUser.ObjectId);
+        Menu.SendChat("miau");
         await device.Until(static () => Menu.RoomTalk is [var line] && line.EndsWith("miau", StringComparison.Ordinal));
         Assert.Empty(await host.GetMessages("open"));
     });
@@ -133,11 +133,11 @@ public sealed class CustomRoomTests
     public void Room_chat_hides_messages_from_players_whom_the_reader_has_blocked() => TestDevice.Play(async device =>
     {
         var (host, other) = (await JoinSomebody(device), await TestFriend.SignInFriend(device));
-        await device.Until(static () => Here == "open");
+        await device.Until(static () => CurrentRoom == "open");
         UserManager.Instance.friendBlockList.Add(host.Id);
         await other.Enter(JoinMethod.Join, "open");
-        foreach (var (mate, words) in new[] { (host, "grr"), (other, "miau") })
-            await mate.Write("open", new() { { PlayerProperties.ChatText, words } }, isAboutPlayer: true);
+        foreach (var (friend, words) in new[] { (host, "grr"), (other, "miau") })
+            await friend.Write("open", new() { { PlayerProperties.ChatText, words } }, isAboutPlayer: true);
         await device.Until(static () =>
             Menu.RoomTalk.Any(static line => line.EndsWith("miau", StringComparison.Ordinal)));
         Assert.Single(Menu.RoomTalk);
@@ -147,7 +147,7 @@ public sealed class CustomRoomTests
     public void Custom_room_keeps_its_settings_when_the_host_leaves() => TestDevice.Play(async device =>
     {
         var host = await JoinSomebody(device);
-        await device.Until(static () => Here == "open");
+        await device.Until(static () => CurrentRoom == "open");
         await host.Leave("open");
         await device.Until(static () => MenuManager.IsMaster);
         Menu.ChangeFillAiState();
@@ -175,7 +175,8 @@ public sealed class CustomRoomTests
         await host.Write("open", new() { { RoomProperties.HasStarted, true } });
         await device.Until(static () => RunningMatches.Current != null);
         GameManager.StopWatching(device.Screen.App);
-        await device.Until(static () => Menu.Page == MenuPage.Room && Here == "open" && RunningMatches.Current == null);
+        await device.Until(static () => Menu.Page == MenuPage.Room && CurrentRoom == "open"
+            && RunningMatches.Current == null);
         Assert.True(device.IsShown("observers"));
         await host.Leave("open");
         await device.Until(static () => Menu.Page == MenuPage.RoomList);
@@ -218,7 +219,7 @@ public sealed class CustomRoomTests
     public void Custom_rooms_and_duels_of_new_players_are_visible_to_others(MatchModeType mode) =>
         TestDevice.Play(async device =>
     {
-        Own.matchData.totalField = 0;
+        CurrentUser.matchData.totalField = 0;
         device.Show(new MainMenu());
         Menu.PlayGame((int)mode);
         if (mode == MatchModeType.CreateRoom)

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Lobby;
 [Trait("Needs", "server")]
 public sealed class HomeTests
 {
-    static UserManager Own => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     [Theory]
     [InlineData("一二三四五六七八九十", "一二三四五六七八九")]
@@ -28,9 +28,9 @@ public sealed class HomeTests
     {
         device.Show(new MainMenu());
         var (mimi, user) = await device.Server.Enter();
-        int asked = 0;
-        device.Delay = question => question.Name == nameof(AskFriendship) && asked++ < 3
-            ? throw new CloudException(asked < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no")
+        int requestCount = 0;
+        device.Delay = question => question.Name == nameof(RequestFriendship) && requestCount++ < 3
+            ? throw new CloudException(requestCount < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no")
             : Task.CompletedTask;
         TapFriendsAPI.Instance.AddFriend(user.Id);
         await device.Until(() => device.HasRead(ErrorTexts.TooMuch));
@@ -186,32 +186,33 @@ public sealed class HomeTests
     public void Invitations_must_be_valid_and_ended_friendships_disappear_on_both_sides() =>
         TestDevice.Play(async device =>
     {
-        var (friend, who) = await device.Befriend();
+        var (friend, user) = await device.AddFriend();
         // The player comes from the tutorial match.
-        (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);
+        (CurrentUser.isCompletedNoviceGuidanceGame, CurrentUser.isCompletedNoviceGuidance) = (true, false);
         device.Show(new MainMenu());
         await device.Until(() => device.Screen.App.Stage.Root.FindOrNull("chatBtn") != null
             && LoginManager.PlayerLoaded.IsCompleted);
         Task SendPresence(string key, string value) =>
             friend.Request(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
 
-        foreach (string nonsense in (string[])["", "room", $"room/{Own.ObjectId}", $"room/{Own.ObjectId}/99",
-            $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"])
+        foreach (string nonsense in (string[])["", "room", $"room/{CurrentUser.ObjectId}",
+            $"room/{CurrentUser.ObjectId}/99",
+            $"room/{CurrentUser.ObjectId}/x", "room/somebody/0", $"/{CurrentUser.ObjectId}/0"])
             await SendPresence("inviteable", nonsense);
-        await SendPresence("declined", Own.ObjectId);
+        await SendPresence("declined", CurrentUser.ObjectId);
         await device.Until(() => device.HasRead("现在来不了"));
         Assert.Null(device.Screen.App.Stage.Root.FindOrNull("invitation"));
-        await SendPresence("inviteable", $"room/{Own.ObjectId}/0");
+        await SendPresence("inviteable", $"room/{CurrentUser.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
         await Wait.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single()
-            .RichPresence?.GetValueOrDefault("declined") == who.Id);
+            .RichPresence?.GetValueOrDefault("declined") == user.Id);
 
         Panel.GetOrCreate(device.Screen.App.Scenes.All[0], "friends")!.Open();
-        await SendPresence("delete", Own.ObjectId);
-        await device.Until(() => Own.friendInfos.Count == 0);
+        await SendPresence("delete", CurrentUser.ObjectId);
+        await device.Until(() => CurrentUser.friendInfos.Count == 0);
         var (stranger, _) = await device.Server.Enter();
-        await stranger.Request(new AskFriendship(Id: Own.ObjectId));
+        await stranger.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
         await device.Until(() => device.IsShown("friendsRequestRedDot"));
         Assert.Empty(await friend.Request(new ListFriends(0, 100)));
     });
@@ -221,14 +222,14 @@ public sealed class HomeTests
         TestDevice.Play(async device =>
     {
         bool hasRequested = false;
-        device.Answered = asked => hasRequested |= asked.Name == nameof(ListFriendRequests);
+        device.Answered = request => hasRequested |= request.Name == nameof(ListFriendRequests);
         var home = new MainMenu();
         device.Show(home);
         var dot = home.Root.Find("friendsBtn").Find("redDot");
         await device.Until(() => hasRequested);
         Cloud.Connection.Unsubscribe<FriendNotification>();                       // notifications don't arrive any more
         var (stranger, _) = await device.Server.Enter();
-        await stranger.Request(new AskFriendship(Id: Own.ObjectId));
+        await stranger.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
         Assert.False(dot.Visible);
         await device.Server.Restart();
         await device.Until(() => dot.Visible);
@@ -240,10 +241,10 @@ public sealed class HomeTests
     {
         await Cloud.Connection.Request(new BuyInTestShop("Product2"));
         await TapCloud.Instance.CollectPaid();
-        int had = Own.Voucher;
+        int vouchers = CurrentUser.Voucher;
         var home = new MainMenu();
         device.Show(home);
-        string before = Own.UserName;
+        string before = CurrentUser.UserName;
         device.Tap("toggleRank");
         var ranked = home.Root.Find<ScrollList>("friendStateContent");
         await device.Until(() => ranked.Count == 1);
@@ -252,21 +253,22 @@ public sealed class HomeTests
         foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线", "Taken"])
         {
             await Rename(refused);
-            Assert.Equal((before, true, true), (Own.UserName, NewNameView.GetOrCreate(home).IsShown,
+            Assert.Equal((before, true, true), (CurrentUser.UserName, NewNameView.GetOrCreate(home).IsShown,
                 device.Screen.App.Keys.IsTyping));
             device.Tap("nameCancel");
         }
         foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
         {
-            await device.Server.Give(Own.ObjectId, (Account account) => account.freeChangeNameCount = free);
+            await device.Server.ChangeRow(CurrentUser.ObjectId,
+                (Account account) => account.freeChangeNameCount = free);
             await Rename(name);
             device.Tap("confirmLabel");
             await device.Until(() => home.Root.Find<Widget>("NameText").Text == name);
             await TapDataStorage.Instance.WaitForWrites();
-            Assert.Equal(had -= costs, await TapDataStorage.Instance.GetVoucher());
+            Assert.Equal(vouchers -= costs, await TapDataStorage.Instance.GetVoucher());
             FriendRecord[] found = [];
             await Wait.Until(async () => (found = (await TapFriendsAPI.Instance.SearchUserByName(name))!).Length > 0);
-            Assert.Equal(Own.ObjectId, Assert.Single(found).User.Id);
+            Assert.Equal(CurrentUser.ObjectId, Assert.Single(found).User.Id);
             device.Screen.Run(.1f, .05f);
         }
         device.Screen.App.Stage.Tap(ranked.Children[0]);
@@ -284,7 +286,7 @@ public sealed class HomeTests
         // the server may still be busy with it
         await Wait.Until(async () => (account = await TapDataStorage.Instance.GetUserData())?.As<Account>()
             .userName == "Pinky");
-        Assert.Equal(had - 99, account!.As<Account>().voucher);
+        Assert.Equal(vouchers - 99, account!.As<Account>().voucher);
 
         async Task Rename(string name)
         {

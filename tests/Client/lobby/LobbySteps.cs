@@ -15,18 +15,18 @@ static class LobbySteps
     /// </summary>
     public const int Countless = 1_000_000;
 
-    const int HighestRank = 26;
+    const int MaxRank = 26;
 
-    public static UserManager Own => UserManager.Instance;
+    public static UserManager CurrentUser => UserManager.Instance;
     public static MenuManager Menu => MenuManager.Instance!;
     public static GameLobby Game => GameLobby.Instance;
-    public static string? Here => Game.Navigator.Room?.Name;
+    public static string? CurrentRoom => Game.Navigator.Room?.Name;
 
     /// <summary>Opens the home screen for a player who may meet others.</summary>
     public static async Task Open(TestDevice device, int level = MatchLevel.MaxLevel, int played = Countless)
     {
-        Own.isCompletedNoviceGuidance = true;
-        await device.GivePlayer((PlayerRank rank) => rank.level = HighestRank);
+        CurrentUser.isCompletedNoviceGuidance = true;
+        await device.GivePlayer((PlayerRank rank) => rank.level = MaxRank);
         await device.GivePlayer(MatchStatistics.Class, Experience(level, played));
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
@@ -54,7 +54,7 @@ static class LobbySteps
         Menu.PlayGame((int)MatchModeType.Matching);
         Menu.PlayGame((int)MatchModeType.Matching);                               // the second tap opens no second room
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
-        return Here!;
+        return CurrentRoom!;
     }
 
     /// <summary>Starts to enter the open room of another player, and returns that player.</summary>
@@ -77,10 +77,10 @@ static class LobbySteps
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         Menu.Team.OnStartMatching();
-        await device.Until(() => Menu.isMatching && Here != null && Here != home);
-        Assert.Equal(Here, (await friend.Search(home)).Name);
+        await device.Until(() => Menu.isMatching && CurrentRoom != null && CurrentRoom != home);
+        Assert.Equal(CurrentRoom, (await friend.Search(home)).Name);
         await device.Until(static () => Game.Navigator.Room?.PlayerCount == 2);
-        return (home, Here!, friend);
+        return (home, CurrentRoom!, friend);
     }
 
     public static void ChooseLanguage(App app) => app.Scenes.Load(new LoginScene());

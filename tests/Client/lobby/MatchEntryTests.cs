@@ -17,9 +17,9 @@ public sealed class MatchEntryTests
         foreach (var cause in new[] { DisconnectCause.ClientTimeout, DisconnectCause.ExceptionOnConnect })
         {
             UIMain.Client!.Disconnect(cause);
-            await device.Until(static () => Here == null);
+            await device.Until(static () => CurrentRoom == null);
             Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
-            await device.Until(() => Here == room);
+            await device.Until(() => CurrentRoom == room);
         }
     });
 
@@ -29,7 +29,7 @@ public sealed class MatchEntryTests
         string home = await Gather(device, played: 0);
         Menu.Team.OnStartMatching();
         await device.Until(static () => Game.State is LobbyState.Match);
-        Assert.NotEqual(home, Here);
+        Assert.NotEqual(home, CurrentRoom);
     });
 
     [Fact]
@@ -43,11 +43,11 @@ public sealed class MatchEntryTests
         await Gather(device);
         var friend = await InviteFriend(device, played: 2);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        string home = Here!;
+        string home = CurrentRoom!;
         Menu.Team.OnStartMatching();
-        await device.Until(() => Menu.isMatching && Here != null && Here != home);
-        Assert.NotEqual(first, Here);
-        Assert.Equal(Here, (await friend.Search(home)).Name);
+        await device.Until(() => Menu.isMatching && CurrentRoom != null && CurrentRoom != home);
+        Assert.NotEqual(first, CurrentRoom);
+        Assert.Equal(CurrentRoom, (await friend.Search(home)).Name);
     });
 
     [Fact]
@@ -57,7 +57,7 @@ public sealed class MatchEntryTests
         await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        await friend.Write(Here!, new() { { PlayerProperties.SuspendedUntil,
+        await friend.Write(CurrentRoom!, new() { { PlayerProperties.SuspendedUntil,
             DateTimeUtil.GetSecondsTimestamp() + 239 } }, isAboutPlayer: true);
         await device.Until(() =>
             Game.Navigator.Room!.FindPlayer(friend.Id)!.Properties.Get(PlayerProperties.SuspendedUntil) > 0);
@@ -71,10 +71,10 @@ public sealed class MatchEntryTests
     {
         string home = await Gather(device);
         Menu.Team.OnStartMatching();
-        await device.Until(() => Menu.isMatching && Here != null && Here != home);
+        await device.Until(() => Menu.isMatching && CurrentRoom != null && CurrentRoom != home);
         await device.Server.Restart();
-        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected || Here != null);
-        await device.Until(static () => Here != null);
+        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected || CurrentRoom != null);
+        await device.Until(static () => CurrentRoom != null);
         Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
     });
 
@@ -82,7 +82,7 @@ public sealed class MatchEntryTests
     public void Search_with_outdated_rules_asks_the_player_to_update() => TestDevice.Play(async device =>
     {
         await Open(device);
-        device.Delay = asked => asked.Name == nameof(SeekRoom)
+        device.Delay = request => request.Name == nameof(JoinRoom)
             ? throw new CloudException(CloudError.Outdated, "the server has other rules") : Task.CompletedTask;
         Menu.AIMatchPlay();
         await device.Until(() => Menu.IsAtHome && device.HasRead(ErrorTexts.Outdated));
@@ -92,7 +92,7 @@ public sealed class MatchEntryTests
     public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {
         var (home, _, _) = await Search(device);
-        bool IsSearching() => Here != null && Here != home;
+        bool IsSearching() => CurrentRoom != null && CurrentRoom != home;
         foreach (var elsewhere in (Action<App>[])[LayoutEditorSession.Begin, ChooseLanguage, OpenReplay])
         {
             elsewhere(device.Screen.App);
@@ -124,8 +124,8 @@ public sealed class MatchEntryTests
     [Fact]
     public void Entering_a_match_is_repeated_after_a_rate_limit() => TestDevice.Play(async device =>
     {
-        int asked = 0;
-        device.Delay = question => question.Name == nameof(EnterMatch) && asked++ < 2
+        int requestCount = 0;
+        device.Delay = question => question.Name == nameof(EnterMatch) && requestCount++ < 2
             ? throw new CloudException(CloudError.RateLimited, "a moment") : Task.CompletedTask;
         await Gather(device, played: 0);
         Menu.Team.OnStartMatching();
@@ -142,7 +142,7 @@ public sealed class MatchEntryTests
             await TestFriend.SignInFriend(device),
             await TestFriend.SignInFriend(device)];
         foreach (var stranger in strangers) Assert.Equal(room, (await stranger.Search()).Name);
-        await device.Until(() => Here != null && Here != room);
+        await device.Until(() => CurrentRoom != null && CurrentRoom != room);
         Assert.True(Menu.isMatching);
     });
 
@@ -165,14 +165,14 @@ public sealed class MatchEntryTests
         await Open(device);
         var other = await TestFriend.SignInFriend(device);
         Menu.AIMatchPlay();
-        await device.Until(static () => Here != null);
+        await device.Until(static () => CurrentRoom != null);
         string room = (await other.Enter(JoinMethod.Match, null, match: new((int)MatchModeType.AIMatching))).Name;
-        Assert.Equal(Here, room);
+        Assert.Equal(CurrentRoom, room);
         // The client is paused meanwhile, so it doesn't notice the start.
         await Wait.Until(() =>
         {
             device.Time.Passing.KeepRunning();
-            return other.HasReceived(room, static has => has.Get(RoomProperties.HasStarted));
+            return other.HasReceived(room, static properties => properties.Get(RoomProperties.HasStarted));
         });
         Menu.PopUp.Cancel();
         Assert.True(Menu.IsAtHome);
@@ -188,7 +188,7 @@ public sealed class MatchEntryTests
         var modes = Panel.GetOrCreate(scene, "modes")!;
         modes.Open();
         var answer = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(GetCurrentMatch) ? answer.Task : Task.CompletedTask;
+        device.Delay = request => request.Name == nameof(GetCurrentMatch) ? answer.Task : Task.CompletedTask;
         await device.Press("aiMatchingBtn");
         device.Screen.Run(.2f, .05f);
         modes.Close();
@@ -216,11 +216,11 @@ public sealed class MatchEntryTests
     public void Suspension_is_shown_even_if_it_loads_after_the_player_has_chosen_a_mode() =>
         TestDevice.Play(async device =>
     {
-        await device.Server.Give(Own.ObjectId, Suspension.Class,
+        await device.Server.ChangeRow(CurrentUser.ObjectId, Suspension.Class,
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
                 ["suspensionCount"] = 31 });
         var late = new TaskCompletionSource();
-        device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
+        device.Delay = request => request.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
         await Open(device);
         Menu.PlayGame((int)MatchModeType.Matching);
         late.SetResult();
@@ -234,7 +234,7 @@ public sealed class MatchEntryTests
         TestDevice.Play(async device =>
     {
         await Gather(device);
-        await device.Server.Give(Own.ObjectId, Suspension.Class,
+        await device.Server.ChangeRow(CurrentUser.ObjectId, Suspension.Class,
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
                 ["suspensionCount"] = 31 });
         Menu.Team.OnStartMatching();
@@ -248,7 +248,7 @@ public sealed class MatchEntryTests
     {
         await Open(device, level: 1);
         var idler = await TestFriend.SignInFriend(device);
-        await device.Server.Give(idler.Id, MatchStatistics.Class, Experience(1, Countless));
+        await device.Server.ChangeRow(idler.Id, MatchStatistics.Class, Experience(1, Countless));
         string idleRoom = (await idler.Search()).Name;
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);

@@ -17,19 +17,19 @@ public sealed class OfflineLobbyTests
         string room = await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        Menu.Say("one");
-        Menu.Say("two");
+        Menu.SendChat("one");
+        Menu.SendChat("two");
         device.IsOffline = true;
-        Menu.Say("three");
+        Menu.SendChat("three");
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
         await device.Until(() => device.IsShown("lineBand"));
-        Menu.Say("four");
+        Menu.SendChat("four");
         Assert.Contains("four", Menu.RoomTalk[^1]);
         await friend.Write(room, new() { { PlayerProperties.ChatText, "miau" } }, isAboutPlayer: true);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead(ErrorTexts.NoConnection));
         device.IsOffline = false;
-        await device.Until(() => Here == room
+        await device.Until(() => CurrentRoom == room
             && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
         string[] all = [.. Menu.RoomTalk.Select(static line => line.Split("</color>")[^1])];
         Assert.Equal(["one", "two", "three", "four"], all.Where(static line => line != "miau"));
@@ -42,12 +42,12 @@ public sealed class OfflineLobbyTests
         TestDevice.Play(async device =>
     {
         var pressed = new SortedSet<string>(StringComparer.Ordinal);
-        var (connection, friend) = await device.Befriend();
+        var (connection, friend) = await device.AddFriend();
         await connection.Request(new SetPresence(Online: true,
             Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
-        var mate = await TestFriend.SignInFriend(device);
+        var invitedFriend = await TestFriend.SignInFriend(device);
         string room = await Gather(device);
-        Own.recentlyInfos.Add(new(new(mate.Id, "met", "", "", "", false), true, null));
+        CurrentUser.recentlyInfos.Add(new(new(invitedFriend.Id, "met", "", "", "", false), true, null));
         await Press("team", "inviteBtn", () => Game.Team.HasInvited(friend.Id));
         device.Tap("recentlyToggle");
         await Press("team", "addFriendBtn", static () => Outbox.Instance.Pending.Count == 1);
@@ -57,17 +57,17 @@ public sealed class OfflineLobbyTests
         {
             // The request may have been lost on its way, so the player taps again.
             if (!Menu.isMatching) Menu.Team.OnStartMatching();
-            return Menu.isMatching && Here != null;
+            return Menu.isMatching && CurrentRoom != null;
         });
         await Press("team", "lobbyReturnBtn", () => !device.IsShown("friendsView"));
         await device.Press("roomReturnBtn");
         await device.Until(static () => Menu.PopUp.CanCancel);
         await Press("team", "matchCancelBtn", static () => !Menu.isMatching);
-        await device.Until(() => Here == room);
+        await device.Until(() => CurrentRoom == room);
 
         Game.GoHome();
         await device.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null);
-        await mate.OpenRoom(RoomProperties.NameForKey("123456"), key: "123456");
+        await invitedFriend.OpenRoom(RoomProperties.NameForKey("123456"), key: "123456");
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await Press("rooms", "joinRoom", () => device.IsShown("joinPrivateRoomView"));
         device.Type("joinPrivateRoomInputField", "123456");
@@ -131,9 +131,9 @@ public sealed class OfflineLobbyTests
         Menu.PopUp.Cancel();
         Assert.Equal((false, false), (Menu.isMatching, Menu.PopUp.IsShown));
         device.IsOffline = false;
-        await device.Until(() => Here == home);
+        await device.Until(() => CurrentRoom == home);
         await device.Until(() => friend.HasReceived(room,
-            static set => set.Get(RoomProperties.SearchLeavers).Contains(Own.ObjectId)));
+            static set => set.Get(RoomProperties.SearchLeavers).Contains(CurrentUser.ObjectId)));
         Assert.False(Menu.isMatching); // the team room, which was still searching, hasn't started the search again
     });
 
@@ -196,15 +196,15 @@ public sealed class OfflineLobbyTests
         device.LosesResponseTo = "room/";                                              // the client repeats the request
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
-        string room = Here!;
+        string room = CurrentRoom!;
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-        await device.Until(() => Here == room);
+        await device.Until(() => CurrentRoom == room);
         var preferences = device.Screen.App.Preferences;
         device.Show(new MainMenu());                              // another scene replaces the match without leaving it
         _ = Game.Close();                                         // as when another player signs in
         Assert.NotNull(RoomNavigator.Recall(preferences));
         device.Show(new MainMenu());
-        await device.Until(() => RunningMatches.Current != null && Here == room);
+        await device.Until(() => RunningMatches.Current != null && CurrentRoom == room);
         GameManager.Leave(device.Screen.App);
         await device.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null);
         Assert.Null(RoomNavigator.Recall(preferences));
@@ -215,11 +215,11 @@ public sealed class OfflineLobbyTests
         TestDevice.Play(async device =>
     {
         await device.GivePlayer((Account account) => account.userName = "Mimi");
-        var (friend, _) = await device.Befriend();
+        var (friend, _) = await device.AddFriend();
         await Open(device);
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
-        string room = Here!, face = Own.Avatar;
+        string room = CurrentRoom!, face = CurrentUser.Avatar;
         device.Screen.App.Preferences.Save();
         await device.Restart(isOffline: true, play: async device =>
         {
@@ -234,14 +234,14 @@ public sealed class OfflineLobbyTests
             await device.Until(static () => Menu.IsAtHome && RunningMatches.Current == null);
             device.IsOffline = false;
             await device.Press("confirmLabel");
-            await device.Until(() => RunningMatches.Current != null && Here == room);
+            await device.Until(() => RunningMatches.Current != null && CurrentRoom == room);
             var home = device.Screen.App.Scenes.Find<MainMenu>()!.Root;
             await device.Until(() =>
                 home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == face
                 && home.Find<ScrollList>("friendStateContent").Count == 1
                 && home.GetComponent<Client.Ranks.Rankings>()!.AreKnown);
             await friend.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key,
-                [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+                [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0" }));
             await device.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single()
                 .RichPresence?.ContainsKey("declined") == true);
         });

@@ -70,10 +70,10 @@ public sealed class SearchTests
     public void Each_window_remembers_its_own_match_and_team()
     {
         using var test = new TestScene();
-        var own = UserManager.Instance;
+        var currentUser = UserManager.Instance;
         foreach (string player in (string[])["mia", "ben"])
         {
-            own.ObjectId = player;
+            currentUser.ObjectId = player;
             new RoomNavigator(() => MatchOf(player), null!, null!,
                 null!) { Here = new(MatchOf(player).DestinationKey, "room of " + player) }.Save(test.App.Preferences,
                 MatchOf(player));
@@ -81,13 +81,13 @@ public sealed class SearchTests
         GameLobby.Instance.Open(test.App);
         foreach (string player in (string[])["mia", "ben"])
         {
-            own.ObjectId = player;
+            currentUser.ObjectId = player;
             test.Run(11, step: .5f);
             var (state, here) = RoomNavigator.Recall(test.App.Preferences)!.Value;
             Assert.Equal("room of " + player, here.Room);
             Assert.Equal([player, "lily"], ((LobbyState.Match)state).Party!.All);
         }
-        own.ObjectId = "somebody new";
+        currentUser.ObjectId = "somebody new";
         Assert.Null(RoomNavigator.Recall(test.App.Preferences));
 
         static LobbyState.Match MatchOf(string player) =>

@@ -17,7 +17,7 @@ public sealed class TeamRoomTests
     {
         var (home, room, friend) = await Search(device);
         await friend.Leave(room);
-        await device.Until(() => Here == home && !Menu.isMatching && device.HasRead("不再匹配，搜索结束了"));
+        await device.Until(() => CurrentRoom == home && !Menu.isMatching && device.HasRead("不再匹配，搜索结束了"));
         Assert.False(Menu.Team.CanStart);                                     // the friend may still be on the way back
         await device.Until(static () => Menu.Team.CanStart);
     });
@@ -26,7 +26,7 @@ public sealed class TeamRoomTests
     public void Invitation_ends_when_the_friend_has_come_or_hasnt_responded_for_long() =>
         TestDevice.Play(async device =>
     {
-        var (connection, user) = await device.Befriend();
+        var (connection, user) = await device.AddFriend();
         await connection.Request(new SetPresence(Online: true,
             Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
         var friend = new TestFriend(connection, user);
@@ -48,7 +48,7 @@ public sealed class TeamRoomTests
         await device.Until(async () => !await IsInvited());
         await friend.Leave(room);
         await connection.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key,
-            [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+            [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
     });
 
@@ -57,7 +57,7 @@ public sealed class TeamRoomTests
     public void Four_friends_can_be_invited_at_once() => TestDevice.Play(async device =>
     {
         (Connection Connection, User User)[] friends =
-            [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
+            [await device.AddFriend(), await device.AddFriend(), await device.AddFriend(), await device.AddFriend()];
         string room = await Gather(device);
         InviteAll();
         Assert.All(friends, static friend => Assert.True(Menu.Team.HasInvited(friend.User.Id)));
@@ -84,13 +84,13 @@ public sealed class TeamRoomTests
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         var gone = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(SeekRoom) ? gone.Task : Task.CompletedTask;
+        device.Delay = request => request.Name == nameof(JoinRoom) ? gone.Task : Task.CompletedTask;
         Menu.Team.OnStartMatching();
         await device.Until(static () => Menu.isMatching);
         await friend.Leave(home, goesHome: true);
         gone.SetResult();
         await device.Until(() => device.HasRead("有好友离开了，匹配已取消"));
-        await device.Until(() => Here == home && Menu.Team.CanStart);
+        await device.Until(() => CurrentRoom == home && Menu.Team.CanStart);
     });
 
     [Fact]
@@ -98,14 +98,15 @@ public sealed class TeamRoomTests
         TestDevice.Play(async device =>
     {
         var (_, room, friend) = await Search(device);
-        string me = Own.ObjectId;
-        device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500)
+        string accountId = CurrentUser.ObjectId;
+        device.Delay = request => request.Name == nameof(LeaveRoom) ? Task.Delay(500)
             : Task.CompletedTask;         // clock: the connection is slow
         bool hasLeft = false;
-        device.Answered = asked => hasLeft |= asked.Name == nameof(LeaveRoom);
+        device.Answered = request => hasLeft |= request.Name == nameof(LeaveRoom);
         await LoginManager.Instance!.SignOut();
         Assert.True(hasLeft, "the player was signed out before the friends were told");
-        await device.Until(() => friend.HasReceived(room, has => has.Get(RoomProperties.SearchLeavers).Contains(me)));
+        await device.Until(() => friend.HasReceived(room,
+            properties => properties.Get(RoomProperties.SearchLeavers).Contains(accountId)));
     });
 
     [Fact]
@@ -116,7 +117,7 @@ public sealed class TeamRoomTests
         var friend = await InviteFriend(device, played: 0);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
-        await device.Until(() => Menu.isMatching && Here != null && Here != home);
+        await device.Until(() => Menu.isMatching && CurrentRoom != null && CurrentRoom != home);
         string search = (await friend.Search(home)).Name;
         Assert.NotEqual(home, search);
         await device.Until(() => device.IsShown("refuseBtn"));
@@ -126,14 +127,14 @@ public sealed class TeamRoomTests
             declines();
             return device.HasRead("没来参加对局");
         });
-        Assert.Equal(0, Own.SuspensionTime);
+        Assert.Equal(0, CurrentUser.SuspensionTime);
     });
 
     [Fact]
     public void Accepting_an_invitation_closes_everything_but_the_friends_room() => TestDevice.Play(async device =>
     {
         await Open(device);
-        var (connection, user) = await device.Befriend();
+        var (connection, user) = await device.AddFriend();
         await new TestFriend(connection, user).Enter(JoinMethod.Create, "theirs", new(3));
         var scene = device.Screen.App.Scenes.All[0];
         scene.Root.GetComponent<NoticeView>()?.ShowNotice();
@@ -143,10 +144,10 @@ public sealed class TeamRoomTests
         PopUpUI.GetOrCreate(scene).ShowPopUp("", "?", "yes", "no");
         NewNameView.GetOrCreate(scene).Show("", "code", static _ => { });
         await connection.Request(new SetPresence(true, new() { ["opType"] = "inviteable",
-            ["inviteable"] = $"theirs/{Own.ObjectId}/0" }));
+            ["inviteable"] = $"theirs/{CurrentUser.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(scene.Root.Find("invitation").Find("confirmLabel"));
-        await device.Until(static () => Here == "theirs");
+        await device.Until(static () => CurrentRoom == "theirs");
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/team.json"], Seen());
         Panel.FindOrNull(scene, "team")!.Close();
@@ -164,8 +165,9 @@ public sealed class TeamRoomTests
     public void Team_room_opens_below_the_invitation_of_a_friend() => TestDevice.Play(async device =>
     {
         await Open(device);
-        var (connection, _) = await device.Befriend();
-        await connection.Request(new SetPresence(true, new() { [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+        var (connection, _) = await device.AddFriend();
+        await connection.Request(new SetPresence(true,
+            new() { [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
@@ -190,16 +192,16 @@ public sealed class TeamRoomTests
     {
         await Open(device);
         var host = await TestFriend.SignInFriend(device);
-        string me = Own.ObjectId;
+        string accountId = CurrentUser.ObjectId;
         var cases = new (Properties? Room, string? Reads, Func<bool> Then)[]
         {
             (new(), null, static () => Menu.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
             (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id] } }, "该房间已开始匹配",
                 IsHome),
-            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id, me] },
+            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id, accountId] },
                 { RoomProperties.SearchLeader, host.Id } },
                 "开始匹配了", static () => Menu.isMatching),
-            (new() { { RoomProperties.KickedPlayers, [host.Id, me] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
+            (new() { { RoomProperties.KickedPlayers, [host.Id, accountId] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
             (new() { { RoomProperties.HasStarted, true } }, "该房间已开始游戏", IsHome),
             (null, "该房间已解散", IsHome)
         };

@@ -20,21 +20,22 @@ sealed class TestFriend(Connection connection, User user)
     public static async Task<TestFriend> SignInFriend(TestDevice device, int played = Countless)
     {
         var (connection, user) = await device.Server.Enter();
-        await connection.Request(new ComeIn());
-        await device.Server.Give(user.Id, "BattleData", Experience(MatchLevel.MaxLevel, played));
+        await connection.Request(new LoadPlayer());
+        await device.Server.ChangeRow(user.Id, "BattleData", Experience(MatchLevel.MaxLevel, played));
         return new(connection, user);
     }
 
     /// <summary>The region differs from the player's, because players of all regions can meet.</summary>
     RoomClientIdentity Guest => new("sa", GameData.Content.Fingerprint, connection.Id, connectionNumber);
 
-    public async Task<RoomState> Enter(JoinMethod how, string? name, RoomOptions? options = null,
+    public async Task<RoomState> Enter(JoinMethod method, string? name, RoomOptions? options = null,
         MatchSearch? match = null)
     {
         await turn.WaitAsync();
         try
         {
-            var room = await connection.Request(new SeekRoom(Guest, ++requestCount, how, name, null, options, match));
+            var room = await connection.Request(new JoinRoom(Guest, ++requestCount, method, name, null, options,
+                match));
             currentRoom = room.Name;
             _ = Task.Run(() => KeepPolling(room.Name));
             return room;
@@ -71,8 +72,8 @@ sealed class TestFriend(Connection connection, User user)
                 if (currentRoom != room) return;
                 await GetState(room);
             }
-            catch (CloudException refusal) when (refusal.IsTransient) { }
-            catch (Exception end) when (end is CloudException or OperationCanceledException) { return; }
+            catch (CloudException exception) when (exception.IsTransient) { }
+            catch (Exception exception) when (exception is CloudException or OperationCanceledException) { return; }
             finally { turn.Release(); }
         }
     }
@@ -80,7 +81,7 @@ sealed class TestFriend(Connection connection, User user)
     public async Task<bool> CanEnter(string room)
     {
         try { return await Enter(JoinMethod.Join, room) != null; }
-        catch (CloudException early) when (early.Code == (int)JoinFailure.GameClosed) { return false; }
+        catch (CloudException exception) when (exception.Code == (int)JoinFailure.GameClosed) { return false; }
     }
 
     public Task Write(string room, Properties changes, bool isAboutPlayer = false) =>
@@ -113,10 +114,10 @@ sealed class TestFriend(Connection connection, User user)
         turn.Release();
     }
 
-    async Task<RoomState> GetState(string room) => (await connection.Request(new HearRooms(Guest, room))).Room!;
+    async Task<RoomState> GetState(string room) => (await connection.Request(new PollRooms(Guest, room))).Room!;
 
-    public async Task<bool> HasReceived(string room, Func<Properties, bool> what) =>
-        what((await GetState(room)).Properties);
+    public async Task<bool> HasReceived(string room, Func<Properties, bool> condition) =>
+        condition((await GetState(room)).Properties);
 
     /// <summary>Returns the room's chat messages since this player entered.</summary>
     public async Task<string[]> GetMessages(string room) =>
@@ -127,6 +128,6 @@ sealed class TestFriend(Connection connection, User user)
     /// room's current state.
     /// </summary>
     public async Task<string[]> GetPlayers(string room) =>
-        [.. (await connection.Request(new SeekRoom(Guest, 0, JoinMethod.Join, room))).Players.Select(static player =>
+        [.. (await connection.Request(new JoinRoom(Guest, 0, JoinMethod.Join, room))).Players.Select(static player =>
             player.UserId)];
 }

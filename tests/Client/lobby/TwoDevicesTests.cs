@@ -55,7 +55,7 @@ public sealed class TwoDevicesTests
     {
         await Open(device);
         var silence = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(GetCurrentMatch) ? silence.Task : Task.CompletedTask;
+        device.Delay = request => request.Name == nameof(GetCurrentMatch) ? silence.Task : Task.CompletedTask;
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("waiting"));
         silence.SetResult();

@@ -16,7 +16,7 @@ public sealed class EditionTests
         global = domestic with { Region = "global" },
             withRegions = global with { Rooms = global.Rooms with { HasRegions = true } };
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>A play-time service whose decisions the test makes.</summary>
     sealed class TestKit : IPlayTimeKit
@@ -47,14 +47,14 @@ public sealed class EditionTests
         device.Tap("startButton");
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
         Assert.True(await LoginManager.PlayerLoaded);
-        Assert.NotEmpty(Own.userDataObjectId);
+        Assert.NotEmpty(CurrentUser.userDataObjectId);
     }
 
     [Fact]
     public void Shipped_edition_needs_one_tap() => In(shipped, async device =>
     {
         await GoHome(device);
-        Assert.Equal("cn", Own.FixedRegion);
+        Assert.Equal("cn", CurrentUser.FixedRegion);
     });
 
     [Fact]
@@ -70,16 +70,16 @@ public sealed class EditionTests
         In(domestic with { IsTestUser = true }, async device =>
     {
         await GoHome(device);
-        Assert.Equal((true, 100000), (Own.isTestUsers, Own.Coin));
-        string tester = Own.ObjectId, cat = Own.herosPrice.Keys.First();
+        Assert.Equal((true, 100000), (CurrentUser.isTestUsers, CurrentUser.Coin));
+        string tester = CurrentUser.ObjectId, cat = CurrentUser.herosPrice.Keys.First();
         // A hero that has been added to the shop since the last visit.
         await device.GivePlayer<Account>(account => account.unlockHero.Remove(cat));
         Assert.True(await LoginManager.Instance!.TryAgain());
-        Assert.True(Own.unlockHero[cat]);
+        Assert.True(CurrentUser.unlockHero[cat]);
         await device.SignIn.SignOut();
         Assert.False(await device.SignIn.Resume());                       // other builds don't use the testers' account
         Assert.True(await device.SignIn.Resume(isTestUser: true));
-        Assert.Equal(tester, Own.ObjectId);
+        Assert.Equal(tester, CurrentUser.ObjectId);
     });
 
     [Fact]
@@ -93,12 +93,12 @@ public sealed class EditionTests
             device.Tap("PrivacyCancel");
             device.Tap("confirmLabel");                                      // "let me think"
             Assert.True(device.IsShown("popUpPrivacy"));
-            Assert.Equal("", Own.ObjectId);
+            Assert.Equal("", CurrentUser.ObjectId);
             device.Tap("PrivacyConfirm");
             await device.Until(() => device.IsShown("tapLogin"));
             device.Tap("tapLogin");
             await device.Until(() => kit.Calls.Count > 0);
-            Assert.Equal(Own.ObjectId, kit.Calls[0]);
+            Assert.Equal(CurrentUser.ObjectId, kit.Calls[0]);
 
             kit.Hear!(PlayTime.MayNotPlay, "");
             device.Screen.Run(.2f, .05f);
@@ -120,10 +120,10 @@ public sealed class EditionTests
             device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
             await device.Until(() => device.IsShown("tapLogin"));
             device.Tap("tapLogin");
-            await device.Until(() => Own.ObjectId.Length > 0 && kit.Calls[^1] == Own.ObjectId);
+            await device.Until(() => CurrentUser.ObjectId.Length > 0 && kit.Calls[^1] == CurrentUser.ObjectId);
             kit.Hear!(PlayTime.MayPlay, "");
             await GoHome(device);
-            Assert.Equal([Own.ObjectId], about);
+            Assert.Equal([CurrentUser.ObjectId], about);
             var record = LoginManager.PlayerLoaded;
             kit.Hear(PlayTime.MayPlay, "");                          // the service repeats its decision during the game
             Assert.Same(record, LoginManager.PlayerLoaded);
@@ -134,7 +134,7 @@ public sealed class EditionTests
 
             kit.Hear(PlayTime.Switches, "");
             await device.Until(() => device.IsShown("tapLogin"));
-            Assert.Equal("", Own.ObjectId);
+            Assert.Equal("", CurrentUser.ObjectId);
             kit.Hear(PlayTime.TimeIsUp, "");
             await device.Until(() => device.Screen.App.IsClosing);
             Assert.Equal("", about[^1]);
@@ -155,21 +155,21 @@ public sealed class EditionTests
     [Fact]
     public void Nearest_region_is_used_until_the_player_chooses_one() => In(withRegions, async device =>
     {
-        await device.Until(() => device.IsShown("googleLogin") && Own.FixedRegion == "asia");
+        await device.Until(() => device.IsShown("googleLogin") && CurrentUser.FixedRegion == "asia");
         Assert.Equal((true, false, false), (device.IsShown("tapLogin"), device.IsShown("qqLogin"),
             device.IsShown("AgeIcon")));
         device.Tap("googleLogin");
         device.Type("nameInput", "ABCDEFGHIJKLMNOP");
         device.Tap("nameConfirm");
         await device.Until(() => device.IsShown("regionServer"));
-        Assert.Equal("ABCDEFGHIJKL", Own.UserName);                          // the maximum width of a name
+        Assert.Equal("ABCDEFGHIJKL", CurrentUser.UserName);                          // the maximum width of a name
         device.Tap("regionServer");
         device.Tap("serverButton3");
         Assert.Equal(("us", "us", "北美区"),
-            (Own.FixedRegion, device.Screen.App.Preferences.GetText("last-fixedRegion"),
+            (CurrentUser.FixedRegion, device.Screen.App.Preferences.GetText("last-fixedRegion"),
                 device.Screen.App.Stage.Root.Find<Widget>("regionText").Text));
         await GoHome(device);
-        Assert.Equal("us", Own.FixedRegion);
+        Assert.Equal("us", CurrentUser.FixedRegion);
     });
 
     [Fact]
@@ -185,8 +185,8 @@ public sealed class EditionTests
     [Fact]
     public void Region_must_be_chosen_if_none_responds() => In(withRegions, async device =>
     {
-        await device.Until(() => device.IsShown("tapLogin") && Own.FixedRegion != "");
-        Own.FixedRegion = "";
+        await device.Until(() => device.IsShown("tapLogin") && CurrentUser.FixedRegion != "");
+        CurrentUser.FixedRegion = "";
         device.Screen.App.Preferences.Delete("last-fixedRegion");
         device.UnansweredRequest = "AskRegions";
         device.Show(new LoginScene());
@@ -246,7 +246,7 @@ public sealed class EditionTests
         await Publisher.HandleMessage(device.Screen.App, success,
             """{ "userId": "a&mem_id=b#1", "token": "x+y &=%", "nickname": "橘子", "headPortraitUrl": "" }""");
         await GoHome(device);
-        Assert.Equal(("橘子", true), (Own.UserName, RandomAvatarData.IsKnown(Own.Avatar)));
+        Assert.Equal(("橘子", true), (CurrentUser.UserName, RandomAvatarData.IsKnown(CurrentUser.Avatar)));
         Assert.Equal(channel == "oru" ? ["1", "2"] : [], called.Where(call => call.StartsWith("SyncPlayerInfoOru"))
             .Select(call => call.Split(' ')[^1]));
 
@@ -265,21 +265,22 @@ public sealed class EditionTests
         Cloud.Edition = Cloud.Edition with { Oru = new("", 7, "another key") };
         await Publisher.HandleMessage(device.Screen.App, "LoginOruSuccess", """{ "userId": "a", "token": "b" }""");
         Assert.Equal("validate logon fail:sign", device.Screen.App.Stage.Root.Find<Widget>("message").Text);
-        Assert.Equal("", Own.ObjectId);
+        Assert.Equal("", CurrentUser.ObjectId);
     });
 
     [Fact]
     public void Store_tokens_of_one_account_arent_used_for_another() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
-        string first = Own.ObjectId;
+        string first = CurrentUser.ObjectId;
         device.SignIn.SaveStoreTokens("token", "key", first);
-        Assert.Equal(("token", "key", first), (Own.TapAuthAccessToken, Own.TapAuthMacKey, Own.TapAuthOpenid));
+        Assert.Equal(("token", "key", first), (CurrentUser.TapAuthAccessToken, CurrentUser.TapAuthMacKey,
+            CurrentUser.TapAuthOpenid));
         await device.SignIn.SignOut();
         await device.SignIn.WithNewAccount();
-        Assert.Equal("", Own.TapAuthAccessToken + Own.TapAuthMacKey + Own.TapAuthOpenid);
+        Assert.Equal("", CurrentUser.TapAuthAccessToken + CurrentUser.TapAuthMacKey + CurrentUser.TapAuthOpenid);
         await device.SignIn.SignOut();
         await device.SignIn.WithPlatform("qq", new() { ["openid"] = "Somebody" });
-        Assert.Equal("", Own.TapAuthAccessToken);
+        Assert.Equal("", CurrentUser.TapAuthAccessToken);
     });
 }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Login;
 [Trait("Needs", "server")]
 public sealed class LoginSceneTests
 {
-    static UserManager Own => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>The operating system would open files and programs in the same way.</summary>
     [Theory]
@@ -26,7 +26,7 @@ public sealed class LoginSceneTests
     public void Start_button_opens_the_home_screen_and_signed_out_players_stay_signed_out() =>
         TestDevice.Play(async device =>
     {
-        string first = Own.ObjectId;
+        string first = CurrentUser.ObjectId;
         await device.GivePlayer((Account account) => account.coin = 70);
 
         device.Screen.App.Preferences.SetInt("last-soundToggleEnable", 0);
@@ -41,21 +41,21 @@ public sealed class LoginSceneTests
         device.Tap("logoutButton");
         device.Tap("confirmLabel");
         await device.Until(() => device.IsShown("tapLogin"));
-        Assert.Equal(("", false), (Own.ObjectId, device.IsShown("startButton")));
+        Assert.Equal(("", false), (CurrentUser.ObjectId, device.IsShown("startButton")));
 
         device.Show(new LoginScene());                                    // as after another language was chosen
         await device.Until(() => device.IsShown("tapLogin"));
-        Assert.Equal("", Own.ObjectId);
+        Assert.Equal("", CurrentUser.ObjectId);
 
         await LoginManager.Instance!.ThirdPartyLogin("Somebody", "", "Somebody", "", "qq");
         Assert.True(await LoginManager.PlayerLoaded);
-        Assert.Equal(("Somebody", 0), (Own.UserName, Own.Coin));
+        Assert.Equal(("Somebody", 0), (CurrentUser.UserName, CurrentUser.Coin));
         await LoginManager.Instance.SignOut();
 
         device.Tap("tapLogin");
         await device.Until(() => device.IsShown("startButton"));
         Assert.True(await LoginManager.PlayerLoaded);
-        Assert.Equal((first, 70), (Own.ObjectId, Own.Coin));
+        Assert.Equal((first, 70), (CurrentUser.ObjectId, CurrentUser.Coin));
         device.Tap("startButton");
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
     });
@@ -71,7 +71,7 @@ public sealed class LoginSceneTests
         TestDevice.Run(async device =>
     {
         Assert.True(await device.Enter());
-        string first = Own.ObjectId;
+        string first = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
         device.Secrets["at-" + first] = "192.168.1.5:27015";
         if (!isThatServer) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
@@ -80,7 +80,7 @@ public sealed class LoginSceneTests
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("message")
             && device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("192.168.1.5。"));
-        Assert.Equal((1, ""), ((await device.Server.Sql<int>("select count(*) from record where class = '_User'")).Single(), Own.ObjectId));
+        Assert.Equal((1, ""), ((await device.Server.Sql<int>("select count(*) from record where class = '_User'")).Single(), CurrentUser.ObjectId));
         foreach (string press in presses.Split(' '))
             if (press == "Escape")
             {
@@ -96,12 +96,12 @@ public sealed class LoginSceneTests
             }
         await device.Until(() => entering.IsCompleted);
         Assert.True(await entering);
-        Assert.Equal(keepsAccount, Own.ObjectId == first);
+        Assert.Equal(keepsAccount, CurrentUser.ObjectId == first);
 
-        string chosen = Own.ObjectId;
+        string chosen = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());                                  // without another question
-        Assert.Equal(chosen, Own.ObjectId);
+        Assert.Equal(chosen, CurrentUser.ObjectId);
     });
 
     [Theory]
@@ -111,7 +111,7 @@ public sealed class LoginSceneTests
         TestDevice.Run(async device =>
     {
         await device.SignIn.WithDeviceAccount();
-        string first = Own.ObjectId;
+        string first = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
         if (!isKnownThere) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
         var own = Cloud.Connection;
@@ -121,7 +121,7 @@ public sealed class LoginSceneTests
         await device.Until(() => entering.IsCompleted || device.SignIn.MoveQuestion != null);
         Assert.Null(device.SignIn.MoveQuestion);
         await entering;
-        Assert.Equal(isKnownThere, Own.ObjectId == first);
+        Assert.Equal(isKnownThere, CurrentUser.ObjectId == first);
         Cloud.Connection = own;
     });
 
@@ -152,12 +152,13 @@ public sealed class LoginSceneTests
         await Cloud.Connection.Request(new BuyInTestShop("Product2"));
         await TapCloud.Instance.CollectPaid();
         await device.GivePlayer((Account account) => account.coin = 70);
-        await device.Server.Give(Own.ObjectId, (Experience level) => (level.xpLevel, level.xpValue) = (3, 50));
+        await device.Server.ChangeRow(CurrentUser.ObjectId,
+            (Experience level) => (level.xpLevel, level.xpValue) = (3, 50));
         Assert.True(await TapDataStorage.Instance.LoadAll());
-        var (friend, _) = await device.Befriend();
-        var talk = new ChatClient(friend);
-        await talk.Open();
-        await talk.Send(await talk.GetOrCreateConversation(Own.ObjectId), "only for you");
+        var (friend, _) = await device.AddFriend();
+        var chat = new ChatClient(friend);
+        await chat.Open();
+        await chat.Send(await chat.GetOrCreateConversation(CurrentUser.ObjectId), "only for you");
         string[] first = await See(device, friends: 1, lines: 1);
         Assert.Equal(("70", "3", "50/500", "1", "1"), (first[1], first[3], first[4], first[5], first[6]));
 
@@ -185,7 +186,7 @@ public sealed class LoginSceneTests
         var home = new MainMenu();
         device.Show(home);
         string Text(string id) => home.Root.Find<Widget>(id).Text;
-        await device.Until(() => Text("LevelNumText") != "" && Text("coinTxt") == Own.Coin.ToString());
+        await device.Until(() => Text("LevelNumText") != "" && Text("coinTxt") == CurrentUser.Coin.ToString());
         var chat = Panel.GetOrCreate<ChatView>(home);
         chat.Show("");
         int Count(string list) => chat.Widgets.Find<ScrollList>(list).Count;

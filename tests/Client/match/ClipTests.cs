@@ -8,8 +8,8 @@ public sealed class ClipTests : IDisposable
 {
     TestMatch match = new();
 
-    string Clip => match.View(match.Me).Player!.Sequence;
-    AnimationSystem Animation => match.Part<AnimationSystem>(match.Me);
+    string Clip => match.View(match.Me).ClipPlayer!.Sequence;
+    AnimationSystem Animation => match.Component<AnimationSystem>(match.Me);
 
     public void Dispose() => match.Dispose();
 
@@ -137,7 +137,7 @@ public sealed class ClipTests : IDisposable
         var view = match.View(minion);
         match.Frame.Get<CharacterData>(minion).BaseStats.Health.Value = 0;
         match.Run(.1f);
-        Assert.Equal(("death", false), (view.Player!.Sequence, view.IsDestroyed));
+        Assert.Equal(("death", false), (view.ClipPlayer!.Sequence, view.IsDestroyed));
         match.Run(3);
         Assert.Equal((false, true), (match.Frame.Exists(minion), view.IsDestroyed));
     }
@@ -152,7 +152,7 @@ public sealed class ClipTests : IDisposable
             FireDirection = new(1, 0) });
         match.Frame.Get<CharacterData>(tower).BaseStats.Health.Value = 0;
         match.Run(3);
-        var clip = match.View(tower).Player!;
+        var clip = match.View(tower).ClipPlayer!;
         Assert.Equal(("explosion", true), (clip.Sequence, clip.IsEnded));
     }
 
@@ -165,8 +165,8 @@ public sealed class ClipTests : IDisposable
             { Owner = match.Me, State = CompositeAnimationState.Start, Type = AbilityType.Skill_3,
                 AnimationTime = Fp.Half });
         match.Run(.1f);
-        Assert.Equal("skill_3_start", match.View(match.Me).Player!.Sequence);
+        Assert.Equal("skill_3_start", match.View(match.Me).ClipPlayer!.Sequence);
         match.Run(1);
-        Assert.Equal("idle", match.View(match.Me).Player!.Sequence);
+        Assert.Equal("idle", match.View(match.Me).ClipPlayer!.Sequence);
     }
 }

@@ -143,16 +143,16 @@ public sealed class ConnectionLostTests
     [Fact, Trait("Needs", "server")]
     public void New_match_can_start_when_the_connection_is_back_after_going_home() => TestDevice.Play(async device =>
     {
-        using var line = device.MatchLine = new();
+        using var proxy = device.MatchLine = new();
         await Open(device);
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("HeroesContainer"));
         string left = ServerMatch.IdOf(RunningMatches.Current);
-        line.IsSilent = device.IsOffline = true;
+        proxy.IsSilent = device.IsOffline = true;
         await device.Until(() => device.IsShown("wayHome"));
         await device.Press("confirmLabel");
         Assert.Equal((true, null), (Menu.IsAtHome, RunningMatches.Current));
-        line.IsSilent = device.IsOffline = false;
+        proxy.IsSilent = device.IsOffline = false;
         await device.Until(static () => Game.Navigator.Here == null);
         Menu.AIMatchPlay();
         await device.Until(() => ServerMatch.IdOf(RunningMatches.Current) is var next && next != "" && next != left);
@@ -164,9 +164,9 @@ public sealed class ConnectionLostTests
     {
         await Open(device);
         var silence = new TaskCompletionSource();
-        device.Delay = asked =>
+        device.Delay = request =>
         {
-            device.IsOffline |= asked.Name == nameof(EnterMatch);
+            device.IsOffline |= request.Name == nameof(EnterMatch);
             return device.IsOffline ? silence.Task : Task.CompletedTask;
         };
         Menu.AIMatchPlay();
@@ -203,7 +203,7 @@ public sealed class ConnectionLostTests
             if (scene.FindOrNull("wayHome") is { IsShown: true } question)
                 test.App.Stage.Tap(question.Find<Widget>("confirmLabel"));
             else if (usesKeys) test.App.Keys.Down(Key.Escape);
-            else if (WayOut(test.App.Stage, scene) is { } way) test.App.Stage.Tap(way);
+            else if (WayOut(test.App.Stage, scene) is { } button) test.App.Stage.Tap(button);
             test.Run(1, .05f);
             test.App.Keys.Up(Key.Escape);
         }
@@ -212,9 +212,9 @@ public sealed class ConnectionLostTests
 
     static Widget? WayOut(Stage stage, Node scene)
     {
-        var ways = Buttons(scene).Where(way => Panel.ClosesPanel(way)
-            && PanelSceneTests.IsIn(stage.Root.HitTest(way.Bounds.Middle), way)).ToArray();
-        return Array.Find(ways, static way => way.Name == "cancelLabel") ?? ways.LastOrDefault();
+        var buttons = Buttons(scene).Where(candidate => Panel.ClosesPanel(candidate)
+            && PanelSceneTests.IsIn(stage.Root.HitTest(candidate.Bounds.Middle), candidate)).ToArray();
+        return Array.Find(buttons, static candidate => candidate.Name == "cancelLabel") ?? buttons.LastOrDefault();
 
         static IEnumerable<Widget> Buttons(Node node) =>
             !node.Visible ? [] : node.Children.SelectMany(Buttons)

@@ -231,8 +231,9 @@ public sealed class ControlTests : IDisposable
             foreach (ref var slot in frame.Open(frame.Get<Inventory>(match.Me).Items)) if (slot.Index > 0) filled++;
             bought.Add(filled);
         };
-        foreach (int ware in (int[])[1101, 1102, 1103, 2101, 3101])
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(ware)),
+        foreach (int commodity in (int[])[1101, 1102, 1103, 2101, 3101])
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT,
+                new FloatData(commodity)),
                 this);
         match.Run(.15f);
         Assert.Equal([1, 2, 3, 4, 5], bought.Distinct().Where(n => n > 0));
@@ -289,9 +290,9 @@ public sealed class ControlTests : IDisposable
         Assert.True(IsMissed(new(-30, 5)));
         Assert.False(IsMissed(new(-48, 5)));
 
-        bool IsMissed(FpVec2 foe)
+        bool IsMissed(FpVec2 opponent)
         {
-            match.Frame.Get<Transform2D>(match.Opponent).Position = foe;
+            match.Frame.Get<Transform2D>(match.Opponent).Position = opponent;
             match.Run(1);                                   // until the last mark has faded
             Touch(1, TouchPhase.Down, Middle(button));
             Touch(1, TouchPhase.Up, Middle(button));

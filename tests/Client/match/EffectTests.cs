@@ -10,8 +10,8 @@ public sealed class EffectTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    EntityRef Fire(string prototype, FpVec2 way) =>
-        new SkillObject { Owner = match.Me, Direction = way }.Spawn(match.Frame,
+    EntityRef Fire(string prototype, FpVec2 direction) =>
+        new SkillObject { Owner = match.Me, Direction = direction }.Spawn(match.Frame,
             new(AssetId.Of("heroes/dianmao/" + prototype)));
 
     [Fact]
@@ -20,10 +20,10 @@ public sealed class EffectTests : IDisposable
         var first = Fire("skill_1", new(1, 0));
         match.Run(.1f);
         var view = (PooledEntityView)match.View(first);
-        Assert.Equal((EffectKind.Shot, new Vector2(1, 0)), (view.Kind, view.Way));
+        Assert.Equal((EffectKind.Shot, new Vector2(1, 0)), (view.Kind, view.Direction));
         match.Frame.Destroy(first);
         match.Run(.1f);
-        Assert.Equal(("out", true), (view.Player!.Sequence, view.Visible));
+        Assert.Equal(("out", true), (view.ClipPlayer!.Sequence, view.Visible));
         match.Run(1);
         Assert.False(view.Visible);
 
@@ -32,8 +32,8 @@ public sealed class EffectTests : IDisposable
         match.Run(.1f);
         Assert.Same(view, match.View(second));
         Assert.NotSame(view, match.View(third));
-        Assert.Equal(new Vector2(0, 1), view.Way);
-        Assert.NotEqual("out", view.Player.Sequence);
+        Assert.Equal(new Vector2(0, 1), view.Direction);
+        Assert.NotEqual("out", view.ClipPlayer.Sequence);
     }
 
     [Fact]
@@ -97,7 +97,7 @@ public sealed class EffectTests : IDisposable
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 1);
         match.Run(.05f);
         Assert.Contains("fx/frozen", match.View(match.Opponent)
-            .Effects.Select(static effect => effect.Player!.Puppet.Name));
+            .Effects.Select(static effect => effect.ClipPlayer!.Puppet.Name));
     }
 
     [Fact]

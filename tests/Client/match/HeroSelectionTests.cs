@@ -21,8 +21,8 @@ public sealed class HeroSelectionTests : IDisposable
     [Fact]
     public void Hero_selection_closes_its_text_fields_when_play_begins()
     {
-        UserManager.Instance.Gear.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
-        UserManager.Instance.Gear.infos.Add(new() { id = 7, level = 1 });
+        UserManager.Instance.Heirlooms.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
+        UserManager.Instance.Heirlooms.infos.Add(new() { id = 7, level = 1 });
         var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
         while (Status != GamePlayStatus.Lobby) test.Run(.1f, .1f);
@@ -70,8 +70,8 @@ public sealed class HeroSelectionTests : IDisposable
         var relay = new Relay(new MatchRules());
         RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slot),
             GameData.Content.NewMatch, slot);
-        using var mate = Client(1);
-        mate.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3 });
+        using var teamMate = Client(1);
+        teamMate.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3 });
         var match = new GameScene(Client(0));
         test.App.Scenes.Load(match);
         while (Player(1) is not { HeroIndex: 3 } || Player(0) == null) Run();
@@ -88,7 +88,7 @@ public sealed class HeroSelectionTests : IDisposable
         void Run()
         {
             relay.Close();
-            mate.Update(1 / 60.0);
+            teamMate.Update(1 / 60.0);
             test.App.Update(1 / 60f);
         }
     }

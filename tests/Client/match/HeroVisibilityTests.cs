@@ -64,7 +64,7 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
                 strangers += heroes.Count(hero => heroes.MinBy(other => FromHead(hero, other)) != hero);
                 foreach (var hero in heroes)
                 {
-                    string accountId = $"{seed}: {hero.Player!.Puppet.Name} after {Begun + i / 60} s";
+                    string accountId = $"{seed}: {hero.ClipPlayer!.Puppet.Name} after {Begun + i / 60} s";
                     if (Covered(hero, crowd) > .5f) covered.Add(accountId);
                     if (heroes.Any(other => other != hero && IsBarOver(hero.Face, other))) barred.Add(accountId);
                 }
@@ -85,7 +85,7 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
             && new Box(default, unit.World.LocalSize).Contains(unit.World.ToCanvas(unit.Ground));
 
     static bool IsSolid(EntityView unit) =>
-        unit is CharacterEntityView { LookAlpha: > .6f, Player.Alpha: > .6f, IsInside: false, IsBodyHidden: false,
+        unit is CharacterEntityView { LookAlpha: > .6f, ClipPlayer.Alpha: > .6f, IsInside: false, IsBodyHidden: false,
             HasFallen: false };
 
     static bool IsBarOver(Box face, CharacterEntityView other) =>
@@ -103,7 +103,8 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     static float Covered(CharacterEntityView hero, List<EntityView> crowd)
     {
         var face = new List<Vector2>();
-        foreach (ref readonly var part in hero.Player!.Puppet.Pose(hero.Player.Sequence).PlaceParts(hero.Player.Frame))
+        foreach (ref readonly var part in hero.ClipPlayer!.Puppet.Pose(hero.ClipPlayer.Sequence)
+            .PlaceParts(hero.ClipPlayer.Frame))
             for (int i = 0; i < Grain * Grain && part.Part.Id.StartsWith("face"); i++)
             {
                 var at = part.Part.Bounds.Position
@@ -115,8 +116,8 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
         {
             if (other == hero || !IsSolid(other) || other.SortingY >= hero.SortingY
                 || other.ScreenBounds is { IsEmpty: false }) continue;
-            foreach (ref readonly var part in other.Player!.Puppet.Pose(other.Player.Sequence)
-                .PlaceParts(other.Player.Frame, shadow: false))
+            foreach (ref readonly var part in other.ClipPlayer!.Puppet.Pose(other.ClipPlayer.Sequence)
+                .PlaceParts(other.ClipPlayer.Frame, shadow: false))
             {
                 if (part.Alpha < .6f || !Matrix3x2.Invert(part.Transform * Place(other), out var back)) continue;
                 var over = part.Part;

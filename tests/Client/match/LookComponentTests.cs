@@ -11,10 +11,11 @@ public sealed class LookComponentTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    PooledEntityView Fire(string prototype, FpVec2 way = default, FpVec2 goal = default, EntityRef target = default,
+    PooledEntityView Fire(string prototype, FpVec2 direction = default, FpVec2 goal = default,
+        EntityRef target = default,
         EntityRef? owner = null)
     {
-        var shot = new SkillObject { Owner = owner ?? match.Me, Direction = way, SkillPosition = goal,
+        var shot = new SkillObject { Owner = owner ?? match.Me, Direction = direction, SkillPosition = goal,
             Target = target }.Spawn(match.Frame,
             new(AssetId.Of("heroes/" + prototype)));
         match.Run(.05f);
@@ -24,19 +25,19 @@ public sealed class LookComponentTests : IDisposable
     /// <summary>
     /// Fires a shot whose drawing also has this component. Its view has been used before, as most views have.
     /// </summary>
-    PooledEntityView FireWith(LookComponent component, FpVec2 way = default, EntityRef target = default)
+    PooledEntityView FireWith(LookComponent component, FpVec2 direction = default, EntityRef target = default)
     {
         var view = Fire("dianmao/skill_1", new(1, 0));
         view.Attach(component);
         match.Frame.Destroy(view.Entity);
         match.Run(1);
-        Assert.Same(view, Fire("dianmao/skill_1", way, target: target));
+        Assert.Same(view, Fire("dianmao/skill_1", direction, target: target));
         return view;
     }
 
     PooledEntityView[] Trail(string look) =>
         [.. match.Scene.World.Children.OfType<PooledEntityView>()
-            .Where(v => v.Visible && v.Entity.IsNone && v.Player!.Puppet.Name == "fx/" + look)];
+            .Where(v => v.Visible && v.Entity.IsNone && v.ClipPlayer!.Puppet.Name == "fx/" + look)];
 
     [Fact]
     public void Effect_drawings_only_use_known_components()
@@ -44,7 +45,7 @@ public sealed class LookComponentTests : IDisposable
         var looks = Directory.EnumerateFiles(DataPath.Combine(""), "*.json", SearchOption.AllDirectories)
             .Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
             .Select(file => match.App.PuppetFiles.Get("fx/" + Path.GetFileNameWithoutExtension(file))).ToArray();
-        Assert.All(looks, look => Assert.Equal(look.Components.Count, LookComponent.Of(look).Count()));
+        Assert.All(looks, puppet => Assert.Equal(puppet.Components.Count, LookComponent.Of(puppet).Count()));
         Assert.Contains(looks.SelectMany(LookComponent.Of),
             component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
     }
@@ -88,9 +89,9 @@ public sealed class LookComponentTests : IDisposable
     [Fact]
     public void Private_effect_is_only_visible_to_its_owner()
     {
-        var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         Assert.True(Fire("huamulan/ready", owner: match.Me).LookAlpha > 0);
-        Assert.Equal(0, Fire("huamulan/ready", owner: mate).LookAlpha);
+        Assert.Equal(0, Fire("huamulan/ready", owner: teamMate).LookAlpha);
     }
 
     [Theory]
@@ -106,17 +107,17 @@ public sealed class LookComponentTests : IDisposable
     public void Effect_plays_its_clips_in_order_until_its_object_has_gone()
     {
         var view = FireWith(new ItemSwitchAnimation { animNames = ["loop", "in"], animTimes = [.3f, .3f] });
-        Assert.Equal("loop", view.Player!.Sequence);
+        Assert.Equal("loop", view.ClipPlayer!.Sequence);
         match.Run(.27f);
-        Assert.Equal("in", view.Player.Sequence);
+        Assert.Equal("in", view.ClipPlayer.Sequence);
         match.Frame.Destroy(view.Entity);
         match.Run(.1f);
-        Assert.Equal("out", view.Player.Sequence);
+        Assert.Equal("out", view.ClipPlayer.Sequence);
 
         var hook = Fire("diaosou/skill_1", new(1, 0));
         match.RaiseEvent(new EventSwitchImage { Owner = hook.Entity });
         match.Run(.05f);
-        Assert.Equal("caught", hook.Player!.Sequence);
+        Assert.Equal("caught", hook.ClipPlayer!.Sequence);
     }
 
     [Fact]
@@ -143,10 +144,10 @@ public sealed class LookComponentTests : IDisposable
     {
         var ring = Fire("jieling/skill_2", target: match.Me);
         match.Run(.2f);
-        Assert.Equal(1, ring.Player!.Alpha);
+        Assert.Equal(1, ring.ClipPlayer!.Alpha);
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Shield.Value = 0;
         match.Run(.3f);
-        Assert.Equal((true, 0f), (match.Frame.Exists(ring.Entity), ring.Player.Alpha));
+        Assert.Equal((true, 0f), (match.Frame.Exists(ring.Entity), ring.ClipPlayer.Alpha));
     }
 
     [Fact]
@@ -215,8 +216,8 @@ public sealed class LookComponentTests : IDisposable
         match.Run(1);
         Assert.Same(brief, Fire("huamulan/skill_3"));
         match.Run(.2f);
-        Assert.Equal(1, brief.Player!.Alpha);
+        Assert.Equal(1, brief.ClipPlayer!.Alpha);
         match.Run(.2f);
-        Assert.Equal(0, brief.Player.Alpha);
+        Assert.Equal(0, brief.ClipPlayer.Alpha);
     }
 }

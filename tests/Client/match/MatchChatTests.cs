@@ -12,24 +12,24 @@ public sealed class MatchChatTests
     public void Messages_reach_the_other_client_only_if_they_are_meant_for_its_team(int otherTeam)
     {
         using var match = new TwoClients(otherTeam);
-        bool isMate = otherTeam == 0;
+        bool isTeamMate = otherTeam == 0;
         string hero = MenuManager.Localization(GameData.Heroes[1].HeroName);
-        Assert.Equal(isMate ? ["没事不急", "zh/quick_3"] : [],
-            match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
-        Assert.Equal(isMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [],
-            match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
-        Assert.Equal([isMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl ****"
+        Assert.Equal(isTeamMate ? ["没事不急", "zh/quick_3"] : [],
+            match.Send(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
+        Assert.Equal(isTeamMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [],
+            match.Send(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
+        Assert.Equal([isTeamMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl ****"
             : $"<color=#FF5D3C>P1-{hero}：</color>gl ****"],
             // The sender's client didn't filter it.
-            match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit"));
-        Assert.Equal(["cat"], match.Say(InputMessageType.Emoticon, InputMessageTeamType.All, 8));
+            match.Send(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit"));
+        Assert.Equal(["cat"], match.Send(InputMessageType.Emoticon, InputMessageTeamType.All, 8));
 
         foreach (string button in (string[])["messageButton", "signalItem", "messageButton", "toggle1", "emoticonItem"])
         {
             match.App.Stage.Tap(button);
             match.Run(.6f);
         }
-        Assert.Equal([(3, 0), (5, 8)], match.Heard.TakeLast(2).Select(m => (m.Type, m.Index)));
+        Assert.Equal([(3, 0), (5, 8)], match.ReceivedMessages.TakeLast(2).Select(m => (m.Type, m.Index)));
     }
 
     /// <summary>The relay delivers them one after the other, later than the sender's client predicts.</summary>
@@ -60,8 +60,8 @@ public sealed class MatchChatTests
         var (other, user) = await device.Server.Enter();
         var chat = new ChatClient(other);
         await chat.Open();
-        var heard = new List<string>();
-        chat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
+        var received = new List<string>();
+        chat.OnMessage = message => { received.Add(message.Text); return Task.CompletedTask; };
         Task Until(Func<bool> condition) => device.Until(() =>
         {
             match.Run(1 / 60f);
@@ -93,8 +93,8 @@ public sealed class MatchChatTests
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
         Assert.Contains(Find("scrollMsg").Children.OfType<Widget>(),
             line => line.Visible && line.Text.Contains($"[好友]回复{user.Nickname}：</color>gl"));
-        await Until(() => heard.Count > 0);
-        Assert.Equal("gl", heard[0]);
+        await Until(() => received.Count > 0);
+        Assert.Equal("gl", received[0]);
         Assert.False(Find("quickMessage").IsShown);
         Tap("messageButton");
         var lines = Find("talkLines").Children[0].Children.Cast<Widget>().ToArray();

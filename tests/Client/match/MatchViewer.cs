@@ -76,10 +76,10 @@ sealed class MatchViewer : IDisposable
     /// <summary>Returns the sounds that have started since the last call.</summary>
     public string[] TakeSounds()
     {
-        string[] heard = [.. trace.ToString().Split('\n').Where(static line => line.StartsWith("sound "))
+        string[] sounds = [.. trace.ToString().Split('\n').Where(static line => line.StartsWith("sound "))
             .Select(static line => line[6..].Trim())];
         trace.GetStringBuilder().Clear();
-        return heard;
+        return sounds;
     }
 
     /// <summary>Returns the messages that are on the screen.</summary>
@@ -98,7 +98,8 @@ sealed class MatchViewer : IDisposable
         ExecutionContext.Run(game, _ =>
         {
             foreach (var child in scene.World.Children)
-                if (child is EntityView { Visible: true, LookAlpha: > 0, Player: { } clip } view) Add(seen, view, clip);
+                if (child is EntityView { Visible: true, LookAlpha: > 0, ClipPlayer: { } clip } view)
+                    Add(seen, view, clip);
             Add(seen, "world ", scene.World);
             foreach (var page in scene.Root.Children)
                 if (page != scene.World) Add(seen, page, "");
@@ -119,11 +120,11 @@ sealed class MatchViewer : IDisposable
             seen["loose " + look] = "seen";               // not an entity of the match, or no longer
             return;
         }
-        string unit = $"{view.Entity.Index} {view.Prototype?.Note("Look")} ";
+        string unit = $"{view.Entity.Index} {view.Prototype?.GetNote("Look")} ";
         Add(seen, unit, view);
         Add(seen, unit, clip);
         seen[unit + "wears"] = look;
-        seen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.Player!.Puppet.Name)
+        seen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.ClipPlayer!.Puppet.Name)
             .Order());
         seen[unit + "reaches"] = view.GetComponent<RangeWarningUI>()?.Circle ?? default;
         if (view.GetComponent<CharacterUIMain>()?.Bar is { } bar) Add(seen, bar, unit + "bar");

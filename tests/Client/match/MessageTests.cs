@@ -133,12 +133,13 @@ public sealed class MessageTests : IDisposable
             ? new LobbyState.CustomRoom(mode) : new LobbyState.Search(mode,
                 new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
         lobby.Handle(new MatchStarted(0));
-        var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        Assert.Equal(lines, Hear((mate, InputMessageTeamType.Same), (match.Opponent, InputMessageTeamType.All)));
+        var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        Assert.Equal(lines, CountShownMessages((teamMate, InputMessageTeamType.Same),
+            (match.Opponent, InputMessageTeamType.All)));
     }
 
     /// <summary>Shows these messages, and returns how many lines are visible.</summary>
-    int Hear(params (EntityRef Speaker, InputMessageTeamType Scope)[] words)
+    int CountShownMessages(params (EntityRef Speaker, InputMessageTeamType Scope)[] words)
     {
         foreach (var (speaker, scope) in words)
         {
@@ -153,12 +154,12 @@ public sealed class MessageTests : IDisposable
     [Theory]
     [InlineData(true, "断开连接")]
     [InlineData(false, "重新连接")]
-    public void Banner_says_when_a_player_disconnects_and_reconnects(bool isAway, string said)
+    public void Banner_says_when_a_player_disconnects_and_reconnects(bool isAway, string text)
     {
         Start();
         match.RaiseEvent(new EventChangePlayerAITakeoverStatus { Owner = match.Me, IsAITakeover = isAway });
         match.Run(.1f);
-        Assert.EndsWith(said, match.Scene.Root.Find("quickMessageBroadcast").Find<Widget>("messageTxt").Text);
+        Assert.EndsWith(text, match.Scene.Root.Find("quickMessageBroadcast").Find<Widget>("messageTxt").Text);
     }
 
     [Fact]
@@ -175,7 +176,7 @@ public sealed class MessageTests : IDisposable
         match.Run(8);                                           // until the lines have disappeared
         var (other, blocked) = (match.Heroes.Last(), match.Opponent);
         match.Frame.Get<PlayerData>(blocked).UserId = "8";
-        Assert.Equal(1, Hear((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All)));
+        Assert.Equal(1, CountShownMessages((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All)));
     }
 
     [Theory]

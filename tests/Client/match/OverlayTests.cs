@@ -47,7 +47,7 @@ public sealed class OverlayTests : IDisposable
         for (int i = 0; i < 40; i++)
         {
             match.Run(1 / 60f);
-            var bar = match.Part<CharacterUIMain>(match.Opponent).Bar!.Bounds;
+            var bar = match.Component<CharacterUIMain>(match.Opponent).Bar!.Bounds;
             var numbers = match.Scene.Root.FindAll<Widget>("floatingTextPrefab").FindAll(static n => n.IsShown);
             Assert.Equal(2, numbers.Count);
             Assert.All(numbers, n => Assert.InRange(n.Bounds.Middle.Y - bar.Bottom, 12, 150));
@@ -85,7 +85,7 @@ public sealed class OverlayTests : IDisposable
             unit.StateTime = 2;
             unit.Held.Whole = 2;
             match.Run(1);
-            var bar = match.Part<CharacterUIMain>(hero).Bar!;
+            var bar = match.Component<CharacterUIMain>(hero).Bar!;
             var lasting = bar.Find("lasting");
             var left = bar.Find<Widget>("left");
             var what = bar.Find<Widget>("what");
@@ -120,7 +120,7 @@ public sealed class OverlayTests : IDisposable
         match.RaiseEvent(new EventChangesHealth { Target = match.Me, Owner = match.Opponent, Amount = -100,
             DamageType = DamageType.Physical });
         match.Run(.5f);
-        var bars = match.Heroes.ConvertAll(h => (Hero: h, Place: match.Part<CharacterUIMain>(h).Seen));
+        var bars = match.Heroes.ConvertAll(h => (Hero: h, Place: match.Component<CharacterUIMain>(h).Seen));
         foreach (var (hero, place) in bars)
         {
             Assert.DoesNotContain(bars,
@@ -129,11 +129,11 @@ public sealed class OverlayTests : IDisposable
             foreach (var face in match.Heroes.ConvertAll(other => ((CharacterEntityView)match.View(other)).Face))
                 Assert.InRange(hero != match.Me && face.Intersect(place) is { IsEmpty: false } cut ? cut.Height : 0, 0,
                     face.Height / 3);
-            Assert.Equal(hero == match.Opponent, match.Part<CharacterUIMain>(hero)
+            Assert.Equal(hero == match.Opponent, match.Component<CharacterUIMain>(hero)
                 .Bar!.FindOrNull("strikes") is { Visible: true });
         }
         match.Run(1);
-        Assert.False(match.Part<CharacterUIMain>(match.Opponent).Bar!.Find("strikes").Visible);
+        Assert.False(match.Component<CharacterUIMain>(match.Opponent).Bar!.Find("strikes").Visible);
     }
 
     [Fact]
@@ -145,11 +145,12 @@ public sealed class OverlayTests : IDisposable
         {
             for (int i = 0; i < others.Length; i++)
             {
-                float way = (frame / 240f * 12 - 6) * (i % 2 == 0 ? 1 : -1) + i * .4f;
-                match.Frame.Get<Transform2D>(others[i]).Position = own + new FpVec2((Fp)(double)way, (Fp)0.4 * (i - 2));
+                float distance = (frame / 240f * 12 - 6) * (i % 2 == 0 ? 1 : -1) + i * .4f;
+                match.Frame.Get<Transform2D>(others[i]).Position =
+                    own + new FpVec2((Fp)(double)distance, (Fp)0.4 * (i - 2));
             }
             match.Run(1 / 60f);
-            var bars = match.Heroes.ConvertAll(hero => match.Part<CharacterUIMain>(hero))
+            var bars = match.Heroes.ConvertAll(hero => match.Component<CharacterUIMain>(hero))
                 .FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
                 .ConvertAll(static over => over.Seen);
             for (int i = 0; i < bars.Count; i++)
@@ -163,14 +164,14 @@ public sealed class OverlayTests : IDisposable
     {
         match.Scene.Root.Find("minimap").Visible = true;
         var map = match.Scene.Root.Find("minimap").Bounds;
-        var foe = (CharacterEntityView)match.View(match.Opponent);
+        var opponent = (CharacterEntityView)match.View(match.Opponent);
         var at = match.Scene.World.ToGround(new(map.Middle.X, map.Bottom + 110));
         match.Frame.Get<Transform2D>(match.Opponent).Position = new((Fp)(double)at.X, (Fp)(double)at.Y);
         match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
         match.Run(1);
-        var bar = match.Part<CharacterUIMain>(match.Opponent).Bar!.Bounds;
-        Assert.True(bar.Intersect(map).IsEmpty && bar.Intersect(foe.Face).IsEmpty, $"{bar} {map} {foe.Face}");
-        Assert.InRange(Vector2.Distance(bar.Middle, foe.Face.Middle), 0, 200);
+        var bar = match.Component<CharacterUIMain>(match.Opponent).Bar!.Bounds;
+        Assert.True(bar.Intersect(map).IsEmpty && bar.Intersect(opponent.Face).IsEmpty, $"{bar} {map} {opponent.Face}");
+        Assert.InRange(Vector2.Distance(bar.Middle, opponent.Face.Middle), 0, 200);
     }
 
     [Fact]
@@ -189,7 +190,7 @@ public sealed class OverlayTests : IDisposable
             }
             match.Run(2);
             Assert.Equal((meet ? 1f : 0, true), (match.View(match.Me).HeadAlpha,
-                match.View(match.Me).Player!.Alpha < 1));
+                match.View(match.Me).ClipPlayer!.Alpha < 1));
             Assert.Equal(meet ? 1f : 0, match.View(match.Opponent).HeadAlpha);
         }
     }
@@ -221,7 +222,7 @@ public sealed class OverlayTests : IDisposable
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 9000;
         var minion = FindMinion();
         for (; minion.IsNone; minion = FindMinion()) match.Run(1);
-        var (hero, bar) = ((CharacterEntityView)match.View(match.Me), match.Part<CharacterUIMain>(minion).Bar!);
+        var (hero, bar) = ((CharacterEntityView)match.View(match.Me), match.Component<CharacterUIMain>(minion).Bar!);
         foreach (Fp away in (Fp[])[0, 6, 0])
         {
             for (int i = 0; i < 10; i++)
@@ -253,10 +254,10 @@ public sealed class OverlayTests : IDisposable
         float Strike(Fp share)
         {
             match.Run(1);
-            Assert.Equal((0f, null), (view.HitStrength, view.Player!.Face));
+            Assert.Equal((0f, null), (view.HitStrength, view.ClipPlayer!.Face));
             Hurt(match.Opponent, -max * share);
             match.Run(2 / 60f);
-            Assert.Equal("face_hurt", view.Player.Face);
+            Assert.Equal("face_hurt", view.ClipPlayer.Face);
             var (blow, flash) = (Math.Abs(view.HitStrength), view.Flash);
             match.Run(.1f);
             Assert.Equal((true, 0f), (flash > 0, view.Flash));               // the hero's own colours are visible again

@@ -54,7 +54,7 @@ public sealed class PanelTests : IDisposable
             .FirstOrDefault(widget => widget.Look == look);
         var hero = ((CharacterEntityView)match.View(match.Me)).Figure;
         var place = match.Scene.Root.Find("UiLevelUpSkill1");
-        var badge = match.Part<CharacterUIMain>(match.Me).Bar!.Find("badge");
+        var badge = match.Component<CharacterUIMain>(match.Me).Bar!.Find("badge");
         match.App.Stage.Tap("LevelUpSkill0");
         match.Run(1);
         Assert.False(place.Visible);
@@ -83,7 +83,7 @@ public sealed class PanelTests : IDisposable
         Assert.StartsWith("你 (1) - 0/0/0 - farm: 0", Text("FinalScoreTeam0"));
         Assert.Equal(5, Text("FinalScoreTeam1").Split('\n').Length);
         float PrintOf(string id) => match.Scene.Root.Find<Widget>(id) is var label && label.FitsText()
-            ? label.SmallestFontSize : 0;
+            ? label.MinFontSize : 0;
         Assert.Equal(PrintOf("FinalScoreTeam1"), PrintOf("FinalScoreTeam0"));
         match.App.Stage.Tap("clockBtn");
         Assert.False(match.Scene.Root.Find("FinalScorePanel").Visible);
@@ -226,8 +226,8 @@ public sealed class PanelTests : IDisposable
     [Fact]
     public void Kill_streak_of_five_and_its_end_are_announced_in_order()
     {
-        var said = new List<string>();
-        UEventListener.EventListenerDelegate hear = e => said.Add((string)e.eventParams!);
+        var lines = new List<string>();
+        UEventListener.EventListenerDelegate hear = e => lines.Add((string)e.eventParams!);
         ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
         ref var kills = ref match.Frame.Global.TeamScores[0].HeroKills;
         void Kill(EntityRef owner, EntityRef target) =>
@@ -251,7 +251,7 @@ public sealed class PanelTests : IDisposable
         [
             "first_blood", "you_slain_enemy", "double_blood", "killing_spree", "dominating", "double_blood",
             "mega_kill", "shutdown", "you_been_slain", "you_been_slain",
-        ], said.Where(s => s != EventAnnounceParam.WELCOME).Select(s => s["announce_".Length..]));
+        ], lines.Where(s => s != EventAnnounceParam.WELCOME).Select(s => s["announce_".Length..]));
     }
 
     [Fact]
@@ -317,7 +317,7 @@ public sealed class PanelTests : IDisposable
                     for (int i = 0; i < cats.Length; i++)
                         for (int k = i + 1; k < cats.Length; k++)
                             if (ResultUI.Hidden(cats[i], cats[k]) is >= MaxHidden and var hidden)
-                                hiding.Add($"{screen}: {cats[k].Player.Puppet.Name} hides {hidden} of {cats[i].Player.Puppet.Name}");
+                                hiding.Add($"{screen}: {cats[k].ClipPlayer.Puppet.Name} hides {hidden} of {cats[i].ClipPlayer.Puppet.Name}");
                 }
         Assert.Empty(hiding);
     }
@@ -346,7 +346,7 @@ public sealed class PanelTests : IDisposable
         Assert.Equal(6, match.Scene.Root.Find("overview").Children.Count(static row => row.IsShown));
         match.Run(1);
         // The cats have gone.
-        match.App.Sound.Listener = static heard => Assert.NotEqual("match/Cheer", heard.Source.Clip);
+        match.App.Sound.Listener = static settings => Assert.NotEqual("match/Cheer", settings.Source.Clip);
         match.Run(.1f);
         match.App.Sound.Listener = null;
         match.App.Stage.Tap("backLobbyBtn");
@@ -397,8 +397,8 @@ public sealed class BuildTests
     public void Quick_buy_buys_once_when_pressed_repeatedly_without_a_connection()
     {
         using var match = new TwoClients(otherTeam: 0);
-        var (frame, me) = (MatchSimulation.Verified!, GameManager.GetLocalPlayer());
-        frame.Get<CharacterData>(me).Coins = 9000;
+        var (frame, localHero) = (MatchSimulation.Verified!, GameManager.GetLocalPlayer());
+        frame.Get<CharacterData>(localHero).Coins = 9000;
         match.Run(1);
         match.IsLineDown = true;
         for (int press = 0; press < 3; press++)
@@ -408,7 +408,7 @@ public sealed class BuildTests
         }
         match.IsLineDown = false;
         match.Run(1);
-        var carried = frame.Open(frame.Get<Inventory>(me).Items);
+        var carried = frame.Open(frame.Get<Inventory>(localHero).Items);
         Assert.Equal((true, -1), (carried[0].Index > 0, carried[1].Index));
     }
 

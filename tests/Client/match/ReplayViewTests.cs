@@ -48,7 +48,7 @@ public sealed class ReplayViewTests
         var hidden = GameManager.EnemyHeroes[0];
         MatchSimulation.Predicted!.Get<CharacterData>(hidden).Invisible.IsInvisible = true;
         test.Run(.001f, .001f);
-        Assert.Equal(.5f, GameManager.GetEntityTransform(hidden)!.Player!.Alpha);
+        Assert.Equal(.5f, GameManager.GetEntityTransform(hidden)!.ClipPlayer!.Alpha);
         var followed = new List<int>();
         ref var scores = ref MatchSimulation.Verified!.Global.TeamScores;
         (scores[0].HeroKills, scores[1].HeroKills) = (3, 5);

@@ -13,7 +13,7 @@ public sealed class SoundTests : IDisposable
     [Fact]
     public void Heroes_say_one_line_at_a_time_and_others_half_as_often()
     {
-        var mine = match.Part<CharacterSound>(match.Me);
+        var mine = match.Component<CharacterSound>(match.Me);
         for (int i = 0; i < 2; i++) match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
         match.Run(.1f);
         Assert.Equal(["heroes/dianmao/kill"], match.TakeTrace("sound").Where(s => s.StartsWith("heroes")));
@@ -28,12 +28,12 @@ public sealed class SoundTests : IDisposable
             mine.PlayVoiceover(line, match.Me, 60);
             Assert.Equal(60, line.Feedbacks[0].Chance);
         }
-        var mate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        var teamMate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         // Or the hero may be too far away to be heard.
-        match.Frame.Get<Transform2D>(mate).Position = match.Frame.Get<Transform2D>(match.Me).Position;
-        match.RunUntil(() => !match.Part<CharacterSound>(mate).IsPlayVoiceover() && !line.IsPlaying);
+        match.Frame.Get<Transform2D>(teamMate).Position = match.Frame.Get<Transform2D>(match.Me).Position;
+        match.RunUntil(() => !match.Component<CharacterSound>(teamMate).IsPlayVoiceover() && !line.IsPlaying);
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER,
-            new PlayVoiceoverEventData(line, mate)), this);
+            new PlayVoiceoverEventData(line, teamMate)), this);
         // The sender's chance hasn't changed.
         Assert.Equal((true, 60), (line.IsPlaying || line.Feedbacks[0].MissedChance, line.Feedbacks[0].Chance));
     }
@@ -68,7 +68,7 @@ public sealed class SoundTests : IDisposable
     {
         string[] Said() => [.. match.TakeTrace("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals"))
             .Select(s => s.Split('/')[^1])];
-        var said = new List<string>();
+        var lines = new List<string>();
         foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced",
             "announce_first_blood"])
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, name), this);
@@ -76,13 +76,13 @@ public sealed class SoundTests : IDisposable
         {
             var now = Said();
             Assert.True(now.Length <= 1);
-            if (now is ["announce_first_blood"] && said.Count(s => s != "announce_welcome") == 0)
+            if (now is ["announce_first_blood"] && lines.Count(s => s != "announce_welcome") == 0)
                 ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, "gather"), this);
-            said.AddRange(now);
-            return said.Count(s => s != "announce_welcome") == 4;
+            lines.AddRange(now);
+            return lines.Count(s => s != "announce_welcome") == 4;
         });
         Assert.Equal(["announce_first_blood", "gather", "announce_aced", "announce_first_blood"],
-            said.Where(s => s != "announce_welcome"));
+            lines.Where(s => s != "announce_welcome"));
     }
 
     [Fact]

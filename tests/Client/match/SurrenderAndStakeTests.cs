@@ -109,7 +109,7 @@ public sealed class SurrenderAndStakeTests
             {
                 Assert.True(tick < 3000, "timed out");
                 relay.Close();
-                foreach (var mate in mates) mate.Update(1 / 60.0);
+                foreach (var teamMate in mates) teamMate.Update(1 / 60.0);
                 test.App.Update(1 / 60f);
             }
         }
@@ -143,8 +143,8 @@ public sealed class SurrenderAndStakeTests
             mates[1].SendCommand(2, new SurrenderCommand { IsAgree = true });
         }
         Run(() => root.FindOrNull("defeat") != null
-            && mates.All(mate => mate.Verified.Global.Status == GamePlayStatus.Finished));
-        foreach (var mate in mates) mate.Dispose();
+            && mates.All(teamMate => teamMate.Verified.Global.Status == GamePlayStatus.Finished));
+        foreach (var teamMate in mates) teamMate.Dispose();
     }
 
     [Theory]

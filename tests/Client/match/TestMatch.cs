@@ -45,7 +45,7 @@ sealed class TestMatch : IDisposable
     public Frame Frame => MatchSimulation.Session!.Verified;
 
     public EntityView View(EntityRef entity) => GameManager.GetEntityTransform(entity)!;
-    public T Part<T>(EntityRef entity) where T : Component => View(entity).GetComponent<T>()!;
+    public T Component<T>(EntityRef entity) where T : Component => View(entity).GetComponent<T>()!;
 
     public void Run(float seconds)
     {
@@ -59,13 +59,13 @@ sealed class TestMatch : IDisposable
     /// Runs the match until a condition is met. Sounds are loaded in the background, and time runs faster here than
     /// files are read.
     /// </summary>
-    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
+    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
         Wait.BlockUntil(() =>
     {
         if (condition()) return true;
         Run(.1f);
         return false;
-    }, what: what);
+    }, description: description);
 
     /// <summary>Raises an event, as if it had happened in the last tick.</summary>
     public void RaiseEvent<T>(in T happened) where T : unmanaged, IFrameEvent

@@ -11,7 +11,7 @@ namespace Velmora.Client.Tests.Match;
 sealed class TwoClients : IDisposable
 {
     readonly Relay relay = new(new MatchRules());
-    readonly RelaySession own, other;
+    readonly RelaySession ownSession, otherSession;
     readonly StringWriter trace = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
@@ -27,26 +27,26 @@ sealed class TwoClients : IDisposable
         config.LobbyTime = (Fp)0.5;
         RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03),
             GameData.Content.NewMatch, slot);
-        own = Client(0);
-        other = Client(1);
+        ownSession = Client(0);
+        otherSession = Client(1);
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
             silent: true) { Texts = { Language = "zh-CN" } };
         App.Preferences.SetText("local_emoticon_ids", "8&");
         UserManager.Instance.matchData.totalField = 9;                           // new players don't see all messages
         App.Sound.Read("signals/zh/quick_3").Wait();        // files are read in the background, and time runs fast here
         LocalizationUtil.Use(App.Texts);
-        App.Scenes.Load(Scene = new GameScene(own));
-        Join(own, 0, team: 0);
-        Join(other, 1, otherTeam);
-        while (own.Verified.Global.Status != GamePlayStatus.Game) Run(.1f);
+        App.Scenes.Load(Scene = new GameScene(ownSession));
+        Join(ownSession, 0, team: 0);
+        Join(otherSession, 1, otherTeam);
+        while (ownSession.Verified.Global.Status != GamePlayStatus.Game) Run(.1f);
         Run(1);
         Trace.Out = trace;
-        other.Events.Subscribe<EventMessageBroadcast>(this, e => Heard.Add(e.InputMessage));
+        otherSession.Events.Subscribe<EventMessageBroadcast>(this, e => ReceivedMessages.Add(e.InputMessage));
     }
 
     public App App { get; }
     public GameScene Scene { get; }
-    public List<InputMessageData> Heard { get; } = [];
+    public List<InputMessageData> ReceivedMessages { get; } = [];
 
     /// <summary>Whether the relay has stopped sending.</summary>
     public bool IsLineDown { get; set; }
@@ -67,15 +67,16 @@ sealed class TwoClients : IDisposable
         {
             if (!IsLineDown) relay.Close();
             App.Update(1 / 60f);
-            other.Update(1 / 60.0);
+            otherSession.Update(1 / 60.0);
         }
     }
 
     /// <summary>Sends a message from the other player, and returns what this client shows and plays.</summary>
-    public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
+    public string[] Send(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
     {
         trace.GetStringBuilder().Clear();
-        other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = type, TeamType = scope, Index = index,
+        otherSession.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = type, TeamType = scope,
+            Index = index,
             Content = content });
         Run(.2f);
         var banner = Scene.Root.Find("quickMessageBroadcast");
@@ -94,7 +95,7 @@ sealed class TwoClients : IDisposable
     {
         Trace.Out = null;
         App.Dispose();
-        other.Dispose();
+        otherSession.Dispose();
         folder.Delete(true);
     }
 }

@@ -44,7 +44,7 @@ public sealed class ViewConsistencyTests
         if (match >= 4) new Random(match / 4).Shuffle(heroes);
         var relay = new Relay(new MatchRules());
         for (int slot = 0; slot < 6; slot++)
-            relay.Record(slot, LocalMatch.Player(heroes[(match % 4 * 6 + slot) % heroes.Length], slot / 3,
+            relay.Record(slot, LocalMatch.CreatePlayer(heroes[(match % 4 * 6 + slot) % heroes.Length], slot / 3,
                 "P" + slot) with { UserId = "P" + slot });
         return relay;
     }
@@ -138,9 +138,9 @@ public sealed class ViewConsistencyTests
             viewer.TakeSounds();
             viewer.Run(Settling);
         }
-        string[] heard = one.TakeSounds();
+        string[] sounds = one.TakeSounds();
         foreach (var other in others)
-            foreach (string sound in other.TakeSounds().Except(heard))
+            foreach (string sound in other.TakeSounds().Except(sounds))
                 if (sound.StartsWith("match/") || sound.StartsWith("hits/")) yield return "hears " + sound;
         var differences = others.ToDictionary(static other => other, static _ => new Differences());
         for (int i = 0; i < Looking; i += Pause)
@@ -160,7 +160,7 @@ public sealed class ViewConsistencyTests
                 Panel.GetOrCreate<StatisticsView>(scene).Close();
                 if (!MatchSimulation.IsWatching) Panel.GetOrCreate<Client.Match.Shop>(scene).Close();
             });
-        foreach (string fault in differences.Values.SelectMany(static difference => difference.All)) yield return fault;
+        foreach (string error in differences.Values.SelectMany(static difference => difference.All)) yield return error;
     }
 
     /// <summary>
@@ -183,7 +183,7 @@ public sealed class ViewConsistencyTests
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
         using var always = new MatchViewer(Replay());
         using var jumping = new MatchViewer(Replay());
-        var faults = new List<string>();
+        var errors = new List<string>();
         for (int second = 20; second < 236; second += 20)
         {
             while (always.Tick < second * 60) always.Run();
@@ -197,15 +197,15 @@ public sealed class ViewConsistencyTests
                 do jumping.Run();
                 while (jumping.Tick < always.Tick + away);
             }
-            foreach (string sound in jumping.TakeSounds().Where(IsNews)) faults.Add($"{second} s: hears {sound}");
+            foreach (string sound in jumping.TakeSounds().Where(IsNews)) errors.Add($"{second} s: hears {sound}");
             if (!isSmoky && jumping.ReadScreen().ContainsKey("loose fx/death_puff"))
-                faults.Add($"{second} s: sees the smoke of dead minions");
+                errors.Add($"{second} s: sees the smoke of dead minions");
             always.Run(jumping.Tick - always.Tick);
             foreach (var viewer in (MatchViewer[])[always, jumping])
                 viewer.Do(static _ => Setting.Instance!.OnChangePlayer());
-            foreach (string fault in Compare(always, jumping)) faults.Add($"{second} s: {fault}");
+            foreach (string error in Compare(always, jumping)) errors.Add($"{second} s: {error}");
         }
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
 
     /// <summary>
@@ -233,8 +233,8 @@ public sealed class ViewConsistencyTests
         Assert.Equal(GamePlayStatus.Finished, always.Session.Verified.Global.Status);
         always.Run(10 * 60);
         jumping.Run(10 * 60);
-        string[] faults = [.. Compare(always, jumping)];
-        Assert.True(faults.Length == 0, string.Join('\n', faults));
+        string[] errors = [.. Compare(always, jumping)];
+        Assert.True(errors.Length == 0, string.Join('\n', errors));
         jumping.Do(scene => Assert.True(scene.Root.FindOrNull(hasWon ? "WinLogo" : "DefeatLogo") is { IsShown: true }));
 
         void JumpTo(MatchViewer viewer, int second)
@@ -269,24 +269,24 @@ public sealed class ViewConsistencyTests
                 relay.Command(0, new PracticeSettingCommand { IsLevelUp = true, IsCooling = true });
             if (tick == 0 || tick > Begun && tick % 400 == 0)
             {
-                relay.Record(0, LocalMatch.Player(GameData.Heroes[tick / 400 % GameData.Heroes.Length], 0, "P0"));
+                relay.Record(0, LocalMatch.CreatePlayer(GameData.Heroes[tick / 400 % GameData.Heroes.Length], 0, "P0"));
                 if (tick > 0) exchanges.Add(tick);
             }
             relay.Close();
         }
         using var always = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
         using var jumping = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
-        var faults = new List<string>();
+        var errors = new List<string>();
         foreach (int tick in exchanges)
         {
             while (always.Tick < tick + 10) always.Run();
             ((ReplaySession)jumping.Session).JumpTo((double)always.Tick / relay.Log.Count);
             while (jumping.Tick < always.Tick) jumping.Run();
             always.Run(jumping.Tick - always.Tick);
-            foreach (string fault in Compare(always, jumping).Where(static fault => !fault.Contains(" minion_")))
-                faults.Add($"{tick / Second} s: {fault}");
+            foreach (string error in Compare(always, jumping).Where(static error => !error.Contains(" minion_")))
+                errors.Add($"{tick / Second} s: {error}");
         }
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
 
     /// <summary>The players choose their heroes one after the other, and lock each two seconds later.</summary>
@@ -295,19 +295,19 @@ public sealed class ViewConsistencyTests
     {
         var config = Settings(0);
         config.LobbyTime = 30;
-        RuntimePlayer[] people = [.. Enumerable.Range(0, 6)
-            .Select(static slot => LocalMatch.Player(GameData.Heroes[slot], slot / 3, "P" + slot))];
+        RuntimePlayer[] players = [.. Enumerable.Range(0, 6)
+            .Select(static slot => LocalMatch.CreatePlayer(GameData.Heroes[slot], slot / 3, "P" + slot))];
         var relay = new Relay(new MatchRules())
-            { PlayerRecords = [.. people.Select(static player => player with { HeroIndex = -1, HeroPrototype = default,
+            { PlayerRecords = [.. players.Select(static player => player with { HeroIndex = -1, HeroPrototype = default,
                 Lock = false })] };
         for (int tick = 0; tick < 38 * 60; tick++)
         {
             if (tick % 60 == 0 && tick / 60 - 3 is >= 0 and < 24 and var second && second / 4 is var slot)
-                if (second % 4 % 2 == 0) relay.Record(slot, people[slot] with { Lock = second % 4 == 2 });
+                if (second % 4 % 2 == 0) relay.Record(slot, players[slot] with { Lock = second % 4 == 2 });
             relay.Close();
         }
         using var always = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1));
-        var faults = new List<string>();
+        var errors = new List<string>();
         foreach (int second in (int[])[1, 8, 14, 26, 31])
         {
             always.Run(second * 60 - always.Tick);
@@ -316,9 +316,9 @@ public sealed class ViewConsistencyTests
             late.Run();
             while (late.Tick < always.Tick) late.Run();
             always.Run(late.Tick - always.Tick);
-            foreach (string fault in Compare(always, late)) faults.Add($"{second} s: {fault}");
+            foreach (string error in Compare(always, late)) errors.Add($"{second} s: {error}");
         }
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
 
     /// <summary>
@@ -333,7 +333,7 @@ public sealed class ViewConsistencyTests
         Seat NewSeat(int from = 0) => new(GameData.Content.NewMatch(config), log, slot: 0, from);
         using var always = new MatchViewer(NewSeat());
         using var again = new MatchViewer(NewSeat());
-        var faults = new List<string>();
+        var errors = new List<string>();
         for (int second = 60; second < 236; second += 60)
         {
             foreach (var viewer in (MatchViewer[])[always, again]) viewer.Run(second * 60 - viewer.Tick);
@@ -347,12 +347,12 @@ public sealed class ViewConsistencyTests
                 while (viewer.Tick < always.Tick) viewer.Run();
                 foreach (string told in (string[])[.. viewer.TakeSounds().Where(IsNews),
                     .. viewer.Read().Except(known)])
-                    faults.Add($"{second} s, {name}: shows or plays {told}");
+                    errors.Add($"{second} s, {name}: shows or plays {told}");
             }
             again.Do(static scene => Panel.GetOrCreate<StatisticsView>(scene).Close());
-            foreach (string fault in Compare(always, back, again)) faults.Add($"{second} s: {fault}");
+            foreach (string error in Compare(always, back, again)) errors.Add($"{second} s: {error}");
         }
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
 
     /// <summary>
@@ -369,7 +369,7 @@ public sealed class ViewConsistencyTests
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
         using var always = new MatchViewer(Replay(), "P" + own);
         using var turning = new MatchViewer(Replay());
-        var faults = new List<string>();
+        var errors = new List<string>();
         while (always.Tick < 236 * 60)
         {
             always.Run(Step - Echo);
@@ -396,22 +396,22 @@ public sealed class ViewConsistencyTests
                 turning.Run(Pause);
                 differences.Add(always.ReadScreen(), turning.ReadScreen());
             }
-            foreach (string fault in differences.All.Where(static fault => !IsOver(fault)))
-                faults.Add($"{second} s: {fault}");
+            foreach (string error in differences.All.Where(static error => !IsOver(error)))
+                errors.Add($"{second} s: {error}");
             foreach (string sound in turning.TakeSounds().Except(always.TakeSounds()).Except(justNow))
-                if (sound.StartsWith("hits/")) faults.Add($"{second} s: hears {sound}");
+                if (sound.StartsWith("hits/")) errors.Add($"{second} s: hears {sound}");
             turning.Do(static _ => Setting.Instance!.OnChangePlayer());
         }
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
 
         // A viewer may miss what has just passed: jumping coins, the mark of an attacker, lost health, shaking leaves.
         // Which of two attack clips is played is random, and the bars of minions and creatures disappear when they
         // would cross a face.
-        static bool IsOver(string fault) =>
-            fault.StartsWith("loose ") || fault.Contains(" bush ") || fault.Contains("Sequence: attack")
-                || fault.Contains(" minion_")
-                || fault.Contains(" neutral_") && fault.Contains(" bar/")
-                || fault.EndsWith("but nothing") && (fault.Contains("/strikes") || fault.Contains("/danger"));
+        static bool IsOver(string error) =>
+            error.StartsWith("loose ") || error.Contains(" bush ") || error.Contains("Sequence: attack")
+                || error.Contains(" minion_")
+                || error.Contains(" neutral_") && error.Contains(" bar/")
+                || error.EndsWith("but nothing") && (error.Contains("/strikes") || error.Contains("/danger"));
 
         // In these states, most can be shown wrongly.
         bool IsAffected()
@@ -449,7 +449,7 @@ public sealed class ViewConsistencyTests
                 if (far.Tick / 60 % 10 == 9 && far.Tick % Pause == 0) looks[far.Tick] = far.ReadScreen();
             }
         using var near = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 0));
-        var faults = new List<string>();
+        var errors = new List<string>();
         foreach (var second in looks.GroupBy(static look => look.Key / 60).OrderBy(static second => second.Key))
         {
             var differences = new Differences();
@@ -459,8 +459,8 @@ public sealed class ViewConsistencyTests
                 near.Run(tick - near.Tick);
                 differences.Add(near.ReadScreen(), look);
             }
-            foreach (string fault in differences.All) faults.Add($"{second.Key} s: {fault}");
+            foreach (string error in differences.All) errors.Add($"{second.Key} s: {error}");
         }
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
 }

@@ -45,7 +45,7 @@ public sealed class WorldTests : IDisposable
         {
             match.Run(.1f);
             ref var unit = ref match.Frame.Get<CharacterData>(minion);
-            Assert.Equal(unit.TeamID == 1, match.View(minion).Player!.Puppet.Name.EndsWith('!'));
+            Assert.Equal(unit.TeamID == 1, match.View(minion).ClipPlayer!.Puppet.Name.EndsWith('!'));
             unit.TeamID = 1 - unit.TeamID;
         }
     }
@@ -106,7 +106,7 @@ public sealed class WorldTests : IDisposable
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
-            var foe = (CharacterEntityView)match.View(match.Opponent);
+            var opponent = (CharacterEntityView)match.View(match.Opponent);
             var me = (CharacterEntityView)match.View(match.Me);
             var root = match.Scene.Root;
             string[] asking = ["KillMessage", "hangUpPrompt", "initiate"];
@@ -116,22 +116,23 @@ public sealed class WorldTests : IDisposable
             foreach (string id in asking)
                 Assert.True(root.Find(id).Bounds is { IsEmpty: false } place && place.Intersect(me.Face).IsEmpty,
                     $"{id} covers the local hero's face");
-            Assert.True(root.Find("KillMessage").Bounds.Intersect(foe.Face).IsEmpty,
-                $"the announcement covers {foe.Face}");
+            Assert.True(root.Find("KillMessage").Bounds.Intersect(opponent.Face).IsEmpty,
+                $"the announcement covers {opponent.Face}");
             foreach (string id in asking) root.Find(id).Visible = false;
-            Assert.True(new Box(default, match.Scene.World.LocalSize).Contains(foe.Face.Position)
-                && foe.Face.Bottom < 1080, $"{foe.Face}");
+            Assert.True(new Box(default, match.Scene.World.LocalSize).Contains(opponent.Face.Position)
+                && opponent.Face.Bottom < 1080, $"{opponent.Face}");
             string[] screen =
                 ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal",
                     "UiSkill0", "UiSkill1", "UiSkill2"];
-            var head = foe.Face.Shrink(0, -foe.Face.Height * .4f, 0, 0);
+            var head = opponent.Face.Shrink(0, -opponent.Face.Height * .4f, 0, 0);
             Assert.True(root.Find("top").Bounds.Intersect(head).IsEmpty, $"the band covers {head}");
             foreach (string id in screen)
             {
                 // A skill's picture fades, but its seconds stay.
                 var part = match.Scene.Root.Find(id).FindOrNull("button") ?? match.Scene.Root.Find(id);
-                Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Bounds.Intersect(foe.Face).IsEmpty,
-                    $"{id} covers {foe.Face}");
+                Assert.True(part is { IsShown: false } or { Alpha: < .5f }
+                    || part.Bounds.Intersect(opponent.Face).IsEmpty,
+                    $"{id} covers {opponent.Face}");
             }
         }
     }
@@ -139,11 +140,11 @@ public sealed class WorldTests : IDisposable
     [Fact]
     public void Camera_shows_a_nearby_fight_while_the_players_hero_is_dead()
     {
-        var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         match.Run(1);
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         match.Frame.Get<CharacterData>(match.Me).Cooldown = 20;
-        foreach (var (hero, x) in ((EntityRef, int)[])[(mate, -39), (match.Opponent, -36)])
+        foreach (var (hero, x) in ((EntityRef, int)[])[(teamMate, -39), (match.Opponent, -36)])
         {
             match.Frame.Get<Transform2D>(hero).Position = new(x, 8);
             match.Frame.Get<CharacterData>(hero).ForceTeleport();
@@ -193,9 +194,9 @@ public sealed class WorldTests : IDisposable
                 match.Frame.Get<Transform2D>(match.Opponent).Position = at;
                 match.Run(1 / 60f);
             }
-            var (own, foe) = (match.View(match.Me).Ground, match.View(match.Opponent).Ground);
+            var (own, opponent) = (match.View(match.Me).Ground, match.View(match.Opponent).Ground);
             Assert.Equal(-50, own.X, .01f);
-            Assert.InRange((foe.X - own.X) * (faceRight ? 1 : -1), 1.4f, 1.8f);
+            Assert.InRange((opponent.X - own.X) * (faceRight ? 1 : -1), 1.4f, 1.8f);
         }
     }
 
@@ -216,15 +217,15 @@ public sealed class WorldTests : IDisposable
     [Fact]
     public void Local_hero_is_drawn_in_front_of_heroes_that_would_cover_it()
     {
-        var (hero, foe) = ((CharacterEntityView)match.View(match.Me), match.View(match.Opponent));
-        foe.LookAlpha = 1;
+        var (hero, opponent) = ((CharacterEntityView)match.View(match.Me), match.View(match.Opponent));
+        opponent.LookAlpha = 1;
         foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true),
             (default, true), (new(5, -.4f), false)])
         {
-            foe.Ground = hero.Ground + beside;
-            hero.FindPlace([foe, hero]);
-            Assert.Equal(isBefore, hero.SortingY < foe.SortingY);
-            foe.Ground = hero.Ground;
+            opponent.Ground = hero.Ground + beside;
+            hero.FindPlace([opponent, hero]);
+            Assert.Equal(isBefore, hero.SortingY < opponent.SortingY);
+            opponent.Ground = hero.Ground;
         }
     }
 }

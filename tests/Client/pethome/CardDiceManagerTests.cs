@@ -7,8 +7,8 @@ namespace Velmora.Client.Tests.PetHome;
 [Trait("Needs", "server")]
 public sealed class CardDiceManagerTests
 {
-    static UserManager Player => UserManager.Instance;
-    static PetInfo Info => Player.petInfo;
+    static UserManager CurrentUser => UserManager.Instance;
+    static PetInfo Info => CurrentUser.petInfo;
 
     /// <summary>The dice board of a player with this pet home.</summary>
     sealed class Board
@@ -32,7 +32,7 @@ public sealed class CardDiceManagerTests
 
         public Action? Rolled { set => board.OnCompleteDraw = value; }
 
-        public void Turn() => board.SetActive();
+        public void Refresh() => board.SetActive();
 
         public void Hold(float seconds)
         {
@@ -94,10 +94,10 @@ public sealed class CardDiceManagerTests
         var board = await Board.Open(device, new() { ["diamond"] = 300 });
         board.Hold(.6f);
         await device.Until(static () => Info.dicePosition != 0);
-        int place = Info.dicePosition, asked = device.RequestCount;
+        int place = Info.dicePosition, requestCount = device.RequestCount;
         board.Hold(3);
         device.Screen.Run(2, .05f);
-        Assert.Equal((place, asked, "长按自动"), (Info.dicePosition, device.RequestCount, board["rollHint"].Text));
+        Assert.Equal((place, requestCount, "长按自动"), (Info.dicePosition, device.RequestCount, board["rollHint"].Text));
     });
 
     [Fact]
@@ -105,10 +105,10 @@ public sealed class CardDiceManagerTests
         TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["diamond"] = 2 });
-        Player.DiceMultiple = 5;
+        CurrentUser.DiceMultiple = 5;
         board.Hold(.6f);
         await board.Until(() => board["rollHint"].Text == "长按自动");
-        Assert.Equal((0, 1, "钻石不足", true), (Info.diamond, Player.DiceMultiple, board["hintText"].Text,
+        Assert.Equal((0, 1, "钻石不足", true), (Info.diamond, CurrentUser.DiceMultiple, board["hintText"].Text,
             board["multipleButton"].Enabled));
     });
 
@@ -131,7 +131,7 @@ public sealed class CardDiceManagerTests
         Assert.NotEqual(before, after);
         for (int i = 0; i < 10; i++)
         {
-            board.Turn();
+            board.Refresh();
             device.Screen.Run(.5f, .05f);
         }
         await board.Until(() => !board["sliderCardView"].Visible);
@@ -151,7 +151,7 @@ public sealed class CardDiceManagerTests
         await device.GivePlayer(PetInfo.Class, new() { ["draw"] = 1 });
         foreach (float seconds in (float[])[.05f, 1])
         {
-            board.Turn();
+            board.Refresh();
             device.Screen.Run(seconds, .05f);
         }
         Assert.True(board["stopHint"].IsShown);
@@ -164,7 +164,8 @@ public sealed class CardDiceManagerTests
     public void Dice_board_shows_a_roll_from_another_device() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, []);
-        await device.Server.Give(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);  // a roll on another device
+        await device.Server.ChangeRow(CurrentUser.ObjectId,
+            (PetInfo home) => home.dicePosition = 7);  // a roll on another device
         var start = board["marker"].Position;
         device.Tap("diceButton");
         await device.Until(() => board["marker"].Position != start);

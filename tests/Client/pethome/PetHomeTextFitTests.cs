@@ -24,35 +24,35 @@ public sealed class PetHomeTextFitTests : IDisposable
             Node story = cabinet.Find("collectionPopUp");
             Node post = labels.Part("petfeed", "post"), book = labels.Part("petbook", "find");
             Node ware = labels.Part("pethome", "ware"), card = labels.Part("petboard", "CardFront");
-            Try(room, "words", tables.chatBubblels.Select(static bubble => bubble.content));
-            Try(room, "homeTipsText", tables.homeGrowthValue.unlockContent.Select(static piece => piece.tips));
+            Check(room, "words", tables.chatBubblels.Select(static bubble => bubble.content));
+            Check(room, "homeTipsText", tables.homeGrowthValue.unlockContent.Select(static piece => piece.tips));
             foreach (string window in (string[])["foodView", "toyView", "studyView", "pocketMoneyView"])
-                Try(room.Find(window), "titleText",
+                Check(room.Find(window), "titleText",
                     tables.cats.SelectMany(static cat => (string[])["食物 - |" + cat.name, "玩具 - |" + cat.name,
                         "学习 - |" + cat.name, "零花钱 - |" + cat.name]));
-            Try(room.Find("petInfoView"), "characterText", tables.cats.Select(static cat => cat.character));
-            Try(room.Find("petInfoView"), "stateText", ["情绪低落|，肚子空空的|，想要更多的零花钱|[. ]|准备和朋友出去玩",
+            Check(room.Find("petInfoView"), "characterText", tables.cats.Select(static cat => cat.character));
+            Check(room.Find("petInfoView"), "stateText", ["情绪低落|，肚子空空的|，想要更多的零花钱|[. ]|准备和朋友出去玩",
                 "非常愉悦|，食物快没了|，零花钱不够花|[. ]|想要一个人静静"]);
-            Try(ware, "nameText", tables.foods.Select(static food => food.name)
+            Check(ware, "nameText", tables.foods.Select(static food => food.name)
                 .Concat(tables.toys.Select(static toy => toy.name)));
-            Try(ware, "describeText", tables.foods.Select(static food => food.describe)
+            Check(ware, "describeText", tables.foods.Select(static food => food.describe)
                 .Concat(tables.toys.Select(static toy => toy.describe)));
-            Try(post, "contentText", tables.events.Select(static trip => trip.content));
-            Try(post, "addressText", tables.events.Select(static trip => trip.location));
+            Check(post, "contentText", tables.events.Select(static trip => trip.content));
+            Check(post, "addressText", tables.events.Select(static trip => trip.location));
             var finds = CollectionConfig.OfGame.collectionDefines;
             foreach (var (node, name, describe) in new[] { (post, "collectionNameText", "collectionDescribeText"),
                 (story, "title", "description"), (book, "colName", "") })
             {
-                Try(node, name, finds.Select(static find => find.name));
-                if (describe != "") Try(node, describe, finds.Select(static find => find.describe));
+                Check(node, name, finds.Select(static find => find.name));
+                if (describe != "") Check(node, describe, finds.Select(static find => find.describe));
             }
-            Try(card, "fishCardDesc", ["少量", "一些", "较多", "大量", "超大量", "高奖励", "无奖励", "钻石", "损失", "银鱼干"]);
-            Try(card, "fishNum", ["抽卡", "休息"]);
+            Check(card, "fishCardDesc", ["少量", "一些", "较多", "大量", "超大量", "高奖励", "无奖励", "钻石", "损失", "银鱼干"]);
+            Check(card, "fishNum", ["抽卡", "休息"]);
             foreach (var node in test.Root.Children.ToArray()) node.Destroy();
         }
         Assert.Empty(labels.Narrow);
     }
 
-    void Try(Node node, string id, IEnumerable<string> terms) =>
-        labels.Try(node, id, terms.Select(term => test.App.Texts.Format(term)));
+    void Check(Node node, string id, IEnumerable<string> terms) =>
+        labels.Check(node, id, terms.Select(term => test.App.Texts.Format(term)));
 }

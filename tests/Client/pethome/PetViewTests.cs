@@ -7,10 +7,10 @@ namespace Velmora.Client.Tests.PetHome;
 [Trait("Needs", "server")]
 public sealed class PetViewTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    static PetCatInfo Cat => Player.petInfo.Cats[0];
+    static PetCatInfo Cat => CurrentUser.petInfo.Cats[0];
 
     static async Task GoHome(TestDevice device)
     {
@@ -34,11 +34,11 @@ public sealed class PetViewTests
         await device.Press("buyBtn", times: 2);
         await device.Until(() => !device.IsShown("foods"));
         int price = PetConfigInfo.OfGame.FindFoodConfig(Cat.foodInfo.id)!.price;
-        Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
+        Assert.Equal((500 - price, 100), (CurrentUser.petInfo.silverfish, Cat.food));
         device.Screen = new();
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
+        Assert.Equal((500 - price, 100), (CurrentUser.petInfo.silverfish, Cat.food));
     }, isUnreliable);
 
     [Fact]
@@ -48,13 +48,13 @@ public sealed class PetViewTests
         await GoHome(device);
         device.Tap("catBtn");
         device.Tap("foodBtn");
-        await device.Server.Give(Player.ObjectId, PetInfo.Class,
+        await device.Server.ChangeRow(CurrentUser.ObjectId, PetInfo.Class,
             new() { ["silverfish"] = 470,
                 ["cats"] = new PetCatInfo[] { new() { food = 90,
                     foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } } } });
         await device.Press("buyBtn");
         await device.Until(() => device.HasRead("家里刚变过样，再看看"));
-        Assert.Equal((470, 3, "90/100"), (Player.petInfo.silverfish, Cat.foodInfo.id,
+        Assert.Equal((470, 3, "90/100"), (CurrentUser.petInfo.silverfish, Cat.foodInfo.id,
             Read(device, "catFoodValueText")));
     });
 
@@ -62,7 +62,7 @@ public sealed class PetViewTests
     public void Pet_home_keeps_windows_open_when_a_slow_answer_arrives() => TestDevice.Play(async device =>
     {
         var answer = new TaskCompletionSource();
-        device.DelayResponse = asked => asked.Name == nameof(UpdatePetHome) ? answer.Task : Task.CompletedTask;
+        device.DelayResponse = request => request.Name == nameof(UpdatePetHome) ? answer.Task : Task.CompletedTask;
         device.Show(new MainMenu());
         device.Tap("petHome");
         device.Screen.Run(.5f, .05f);
@@ -83,7 +83,7 @@ public sealed class PetViewTests
         Assert.Equal("总收藏值：0", Read(device, "collectTotalValue"));
         device.Press(Key.Escape);
         var home = Panel.GetOrCreate<PetView>(device.Screen.App.Scenes.All[^1]);
-        while (Player.petInfo.collections.Count == 0)                  // the cat doesn't find something on every outing
+        while (CurrentUser.petInfo.collections.Count == 0)                  // the cat doesn't find something on every outing
         {
             await device.GivePlayer(PetInfo.Class,
                 new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1,
@@ -97,13 +97,13 @@ public sealed class PetViewTests
         }
         device.Tap("bookBtn");
         device.Screen.Run(.5f, .05f);
-        Assert.Equal($"总收藏值：{Player.petInfo.collections[0].value}", Read(device, "collectTotalValue"));
+        Assert.Equal($"总收藏值：{CurrentUser.petInfo.collections[0].value}", Read(device, "collectTotalValue"));
     });
 
     [Fact]
     public void Pet_home_opens_only_when_it_has_loaded() => TestDevice.Run(async device =>
     {
-        Player.ForgetAccount();
+        CurrentUser.ForgetAccount();
         device.IsOffline = true;
         _ = device.Enter();
         device.Show(new MainMenu());
@@ -112,7 +112,7 @@ public sealed class PetViewTests
         Assert.False(device.IsShown("petCatItem"));
         device.IsOffline = false;
         await device.Until(() => device.IsShown("petCatItem"));
-        Assert.Equal(40, Player.petInfo.diamond);
+        Assert.Equal(40, CurrentUser.petInfo.diamond);
     });
 
     [Fact]
@@ -126,7 +126,7 @@ public sealed class PetViewTests
         var stage = device.Screen.App.Stage;
         var place = stage.Root.Find("petCatItem");
         var cat = (PuppetNode)place.Find("cat");
-        Assert.Equal((true, 1f, "puppets/pet_3"), (cat.IsShown, cat.TotalAlpha, cat.Player.Puppet.Name));
+        Assert.Equal((true, 1f, "puppets/pet_3"), (cat.IsShown, cat.TotalAlpha, cat.ClipPlayer.Puppet.Name));
         foreach (string seen in (string[])["cat", "catToy"])
         {
             var at = place.Find(seen).Bounds.Middle * stage.PixelsPerUnit;
@@ -143,14 +143,14 @@ public sealed class PetViewTests
         TestDevice.Play(async device =>
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
-        var (_, friend) = await device.Befriend();
-        await device.Server.Give(friend.Id, PetInfo.Class,
+        var (_, friend) = await device.AddFriend();
+        await device.Server.ChangeRow(friend.Id, PetInfo.Class,
             new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(2, now - 90_000), Story(99, now) } });
         await device.GivePlayer(PetInfo.Class,
             new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
-        var stories = PetStory.Read((await Store.GetMeowFriendCircles([Player.ObjectId, friend.Id]))!);
-        Assert.Equal([(0, Player.UserName), (1, Player.UserName), (2, friend.Nickname)],
-            stories.Select(static story => (story.Outing.id, story.Player)));
+        var stories = PetStory.Read((await Store.GetMeowFriendCircles([CurrentUser.ObjectId, friend.Id]))!);
+        Assert.Equal([(0, CurrentUser.UserName), (1, CurrentUser.UserName), (2, friend.Nickname)],
+            stories.Select(static story => (story.Outing.id, story.PlayerName)));
         Assert.Equal(["1分钟前", "59分钟前", "1天前"], stories.Select(story => PetStory.GetTimeDifference(story.Time, now)));
 
         static PetMeowFriendCircleInfo Story(int outing, long time) =>

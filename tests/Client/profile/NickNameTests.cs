@@ -10,7 +10,7 @@ public sealed class NickNameTests
     public void Renaming_ignores_a_cancelled_name_whose_check_arrives_late() => TestDevice.Play(async device =>
     {
         var late = new TaskCompletionSource();
-        device.DelayResponse = asked => asked.Name == nameof(IsNameTaken) ? late.Task : Task.CompletedTask;
+        device.DelayResponse = request => request.Name == nameof(IsNameTaken) ? late.Task : Task.CompletedTask;
         var home = new MainMenu();
         device.Show(home);
         Write("Tim");

@@ -7,22 +7,22 @@ namespace Velmora.Client.Tests.Profile;
 [Trait("Needs", "server")]
 public sealed class PlayerViewTests
 {
-    static UserManager Own => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Creates another player with this number of heroes, credit score and rank.</summary>
-    static async Task<string> Meet(TestDevice device, int heroes, int credit, int rank)
+    static async Task<string> AddPlayer(TestDevice device, int heroes, int credit, int rank)
     {
         var (_, user) = await device.Server.Enter();
         var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
-        await device.Server.Give(user.Id,
+        await device.Server.ChangeRow(user.Id,
             (Account account) => (account.userName, account.unlockHero, account.unlockSkins) =
                 ("x", unlocked, new() { ["圣女_1"] = true }));
-        await device.Server.Give(user.Id, (Credit own) => own.creditScore = credit);
-        await device.Server.Give(user.Id, (PlayerRank own) => (own.level, own.maxLevel) = (rank, 1));
+        await device.Server.ChangeRow(user.Id, (Credit row) => row.creditScore = credit);
+        await device.Server.ChangeRow(user.Id, (PlayerRank row) => (row.level, row.maxLevel) = (rank, 1));
         return user.Id;
     }
 
-    static string Shown(PlayerView page) =>
+    static string GetShownFacts(PlayerView page) =>
         string.Join(' ',
             ((ScrollList)page.Widgets.Find("facts")).Children.Select(fact => fact.Find<Widget>("value").Text)
             .Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
@@ -30,35 +30,35 @@ public sealed class PlayerViewTests
     [Fact]
     public void Profile_ignores_late_answers_about_another_player() => TestDevice.Play(async device =>
     {
-        string first = await Meet(device, heroes: 3, credit: 91, rank: 5);
-        string second = await Meet(device, heroes: 12, credit: 72, rank: 9);
+        string first = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
+        string second = await AddPlayer(device, heroes: 12, credit: 72, rank: 9);
         var late = new TaskCompletionSource();
         int open = 0;
-        Task Ask(Envelope request)
+        Task DelayResponse(Envelope request)
         {
             if (!request.Body.GetRawText().Contains(first)) return Task.CompletedTask;
             Interlocked.Increment(ref open);
             return late.Task;
         }
-        device.Delay = Ask;
+        device.Delay = DelayResponse;
         device.Answered = request => Interlocked.Add(ref open, request.Body.GetRawText().Contains(first) ? -1 : 0);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Show(first, "", "A");
         await device.Until(() => open == 5);        // later requests would be combined with those for the second player
         page.Show(second, "", "B");
         const string expected = "0 0 72 12 1 1 白银II";
-        await device.Until(() => Shown(page) == expected);
+        await device.Until(() => GetShownFacts(page) == expected);
         late.SetResult();
         await device.Until(() => open == 0);
         device.Screen.Run(.5f, .05f);
-        Assert.Equal(expected, Shown(page));
+        Assert.Equal(expected, GetShownFacts(page));
     });
 
     [Fact]
     public void Match_history_leads_back_to_its_player_and_the_next_opening_shows_the_own_profile() =>
         TestDevice.Play(async device =>
     {
-        string other = await Meet(device, heroes: 3, credit: 91, rank: 5);
+        string other = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         string Name() => page.Widgets.Find<Widget>("nameTxt").Text;
         page.Show(other, "", "A");
@@ -74,16 +74,16 @@ public sealed class PlayerViewTests
         device.Screen.Run(.1f, .05f);
         page.Open();
         device.Screen.Run(.1f, .05f);
-        Assert.Equal(Own.UserName, Name());
+        Assert.Equal(CurrentUser.UserName, Name());
     });
 
     [Fact]
     public void Avatar_from_the_store_replaces_the_players_avatar_once() => TestDevice.Play(async device =>
     {
         // The avatar is chosen at random and could be the same as in the store.
-        string before = Own.Avatar = "avatar/shengnv";
+        string before = CurrentUser.Avatar = "avatar/shengnv";
         Assert.Null(await TapCloud.Instance.FindStoreAvatar());
-        device.SignIn.SaveStoreTokens("token", "key", Own.ObjectId);
+        device.SignIn.SaveStoreTokens("token", "key", CurrentUser.ObjectId);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Open();
         foreach (string message in (string[])["同步头像成功", "已是最新头像"])
@@ -94,7 +94,7 @@ public sealed class PlayerViewTests
             device.Tap("syncAvatar");
             await device.Until(() => device.HasRead(message));
         }
-        Assert.NotEqual(before, Own.Avatar);
-        Assert.Equal(Own.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);
+        Assert.NotEqual(before, CurrentUser.Avatar);
+        Assert.Equal(CurrentUser.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);
     });
 }

@@ -46,9 +46,9 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     {
         var rank = Rank.Initial;
         var history = new List<string>();
-        for (int i = 0; rank.Level < 8; i++) Go("W20");
+        for (int i = 0; rank.Level < 8; i++) PlayMatch("W20");
         int wins = history.Count;
-        while (rank is not { Level: 1, Stars: 1 }) Go("L8");
+        while (rank is not { Level: 1, Stars: 1 }) PlayMatch("L8");
         output.WriteLine("level.stars/points after each match: " + string.Join(' ', history));
         Assert.Equal("1.2/20 1.3/40 2.1/60 2.2/80 2.3/100 3.1/20", string.Join(' ', history.Take(6)));
         Assert.Equal("8.1/", history[wins - 1][..4]);
@@ -56,7 +56,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         Assert.Equal(("1.1", 8), (history[^1][..3], rank.MaxLevel));
         Assert.InRange(history.Count - wins, 18, 30);
 
-        void Go(string match)
+        void PlayMatch(string match)
         {
             rank = Play(rank, match).After;
             history.Add($"{rank.Level}.{rank.Stars}/{rank.Integral}");
@@ -76,8 +76,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [Fact, Trait("Needs", "server")]
     public void Rankings_drop_a_former_friend_when_they_open_again() => TestDevice.Play(async device =>
     {
-        var (_, friend) = await device.Befriend();
-        await device.Server.Give(friend.Id,
+        var (_, friend) = await device.AddFriend();
+        await device.Server.ChangeRow(friend.Id,
             static (PlayerRank rank) => (rank.userName, rank.level, rank.stars) = ("Mimi", 9, 1));
         var page = Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene);
         var boards = Rankings.GetOrCreate(device.Screen.Scene);
@@ -115,11 +115,11 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     public void Profile_shows_the_current_rank_each_time_it_opens() => TestDevice.Play(async device =>
     {
         await Qualifying.EnsureTiersLoaded();
-        var (_, friend) = await device.Befriend();
+        var (_, friend) = await device.AddFriend();
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         foreach (int level in (int[])[5, 9])
         {
-            await device.Server.Give(friend.Id, (PlayerRank rank) => rank.level = level);
+            await device.Server.ChangeRow(friend.Id, (PlayerRank rank) => rank.level = level);
             page.Show(friend.Id, "", friend.Nickname);
             string name = UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
             await device.Until(() => page.Widgets.Find<Widget>("rankTxt").Text == name);

@@ -4,15 +4,15 @@ namespace Velmora.Client.Tests.Ranks;
 
 public sealed class RankingTests : IDisposable
 {
-    static UserManager Own => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     readonly TestScene test = new();
     readonly Rankings rankings;
 
     public RankingTests()
     {
-        (Own.ObjectId, Own.UserName) = ("own", "喵小侠");
-        Own.friendInfos =
+        (CurrentUser.ObjectId, CurrentUser.UserName) = ("own", "喵小侠");
+        CurrentUser.friendInfos =
             [.. "abc".Select(id => new FriendRecord(new(id + "", "friend " + id, "", "", "", false), true, null))];
         rankings = Rankings.GetOrCreate(test.Scene);
     }

@@ -25,8 +25,8 @@ public sealed class ChestTests
     [Fact]
     public void Full_chest_is_announced_on_every_button_on_the_way_to_it() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer<HeirloomInventory>(static gear => (gear.keyCount, gear.openChestCount) =
-            (4, ChestStage.Of(gear).SmallChestsNeeded));
+        await device.GivePlayer<HeirloomInventory>(static inventory => (inventory.keyCount, inventory.openChestCount) =
+            (4, ChestStage.Of(inventory).SmallChestsNeeded));
         device.Show(new Velmora.Client.Lobby.MainMenu());
         await device.Until(() => device.IsShown("chestWaits"));
         device.Tap("preparationBtn");
@@ -38,7 +38,7 @@ public sealed class ChestTests
     [Fact]
     public void Contents_of_a_chest_stay_until_the_player_has_seen_them() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer<HeirloomInventory>(static gear => gear.keyCount = ChestStage.KeysPerChest);
+        await device.GivePlayer<HeirloomInventory>(static inventory => inventory.keyCount = ChestStage.KeysPerChest);
         Panel.GetOrCreate<TreasureChestView>(device.Screen.Scene).Open();
         device.Tap("openSmallTreasureChestBtn");
         await device.Until(() => device.IsShown("chestLid"));  // the chest opens first, unless the player taps it again

@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Rewards;
 [Trait("Needs", "server")]
 public sealed class RewardAnimationTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     [Fact]
     public void Coins_from_a_gift_are_counted_when_they_reach_the_balance() => TestDevice.Play(async device =>
@@ -17,28 +17,29 @@ public sealed class RewardAnimationTests
         device.Show(new MainMenu());
         device.Screen.Run(.5f, .05f);
         var home = device.Screen.App.Scenes.All[^1];
-        var purse = home.Root.Find<Widget>("coinTxt");
-        Assert.Equal("100", purse.Text);
+        var balance = home.Root.Find<Widget>("coinTxt");
+        Assert.Equal("100", balance.Text);
         RewardFlight.Unwrap(home, RewardInfo.Coins(50), home.Root.Bounds.Middle);
         await device.GivePlayer((Account account) => account.coin = 150);
         device.Screen.Run(1, .05f);
-        Assert.Equal(("100", true), (purse.Text, device.IsShown("wrapped")));
+        Assert.Equal(("100", true), (balance.Text, device.IsShown("wrapped")));
         device.Screen.Run(2.5f, .05f);
-        Assert.Equal(("150", false), (purse.Text, device.IsShown("wrapped")));
+        Assert.Equal(("150", false), (balance.Text, device.IsShown("wrapped")));
 
         Panel.GetOrCreate<ClaimRewardsView>(home).Show(RewardInfo.Coins(30));
         await device.GivePlayer((Account account) => account.coin = 180);
         device.Screen.Run(2, .05f);
-        Assert.Equal("150", purse.Text);                                    // the player is still looking at the reward
+        Assert.Equal("150",
+            balance.Text);                                    // the player is still looking at the reward
         device.Tap("confirm");
         device.Screen.Run(2, .05f);
-        Assert.Equal("180", purse.Text);
+        Assert.Equal("180", balance.Text);
     });
 
     [Fact]
     public void New_level_is_celebrated_once_when_no_panel_covers_the_home_screen() => TestDevice.Play(async device =>
     {
-        Player.isCompletedNoviceGuidance = true;
+        CurrentUser.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var present = Panel.GetOrCreate<SignInView>(device.Screen.App.Scenes.All[^1]);
         await device.Until(() => present.IsOpen);
@@ -67,11 +68,11 @@ public sealed class RewardAnimationTests
         await device.Restart(async next =>
         {
             next.Show(new MainMenu());
-            var purse = next.Screen.App.Scenes.All[^1].Root.Find<Widget>("coinTxt");
+            var balance = next.Screen.App.Scenes.All[^1].Root.Find<Widget>("coinTxt");
             bool rings = false;
             next.IsOffline = false;
             await next.Press("confirmLabel");                               // "try again"
-            await next.Until(() => (rings |= purse.Scale > 1) || purse.Text == "100");
+            await next.Until(() => (rings |= balance.Scale > 1) || balance.Text == "100");
             Assert.False(rings);
         }, isOffline: true);
     });

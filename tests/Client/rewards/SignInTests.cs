@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Rewards;
 [Trait("Needs", "server")]
 public sealed class SignInTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Sets the clock to just after midnight in Beijing.</summary>
@@ -22,7 +22,7 @@ public sealed class SignInTests
     {
         string?[] gifts = ["虎妞", null, "圣女_1", null, null, null, "栗子_1"];
         int[] coins = [0, 300, 0, 500, 600, 800, 0, 100, 150, 200, 250, 300, 400, 600, 100, 150];
-        int had = 0;
+        int before = 0;
         for (int day = 0; day < coins.Length; day++)
         {
             Date(day + 1);
@@ -34,9 +34,9 @@ public sealed class SignInTests
             // After another sign-in, here or elsewhere, everything is the same.
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
-            Assert.Equal((had += coins[day], null), (Player.Coin, SignInView.Days!.NextReward));
+            Assert.Equal((before += coins[day], null), (CurrentUser.Coin, SignInView.Days!.NextReward));
             if (day < 7 && gifts[day] is { } gift)
-                Assert.True((gift.Contains('_') ? Player.unlockSkin : Player.unlockHero)[gift]);
+                Assert.True((gift.Contains('_') ? CurrentUser.unlockSkin : CurrentUser.unlockHero)[gift]);
         }
     }, isUnreliable);
 
@@ -52,8 +52,8 @@ public sealed class SignInTests
         Assert.Equal(Outcome.Failed, (await Store.Execute(new ClaimSignInReward(0))).Outcome);
         device.IsOffline = false;
         device.LosesResponseTo = "Day";
-        Assert.Equal((Outcome.Failed, 0), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, Player.Coin));
-        Assert.Equal((Outcome.Done, 500), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, Player.Coin));
+        Assert.Equal((Outcome.Failed, 0), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, CurrentUser.Coin));
+        Assert.Equal((Outcome.Done, 500), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, CurrentUser.Coin));
         Assert.Equal(Outcome.AlreadyDone, Store.Preview(new ClaimSignInReward(0)).Outcome);
     });
 
@@ -63,7 +63,7 @@ public sealed class SignInTests
         Date(1);
         // Otherwise the new day would be noticed later, which offers the reward once more.
         await TapDataStorage.Instance.LoadAll();
-        Player.isCompletedNoviceGuidance = true;
+        CurrentUser.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
         var (present, ranks) = (Panel.GetOrCreate<SignInView>(home), Panel.GetOrCreate<QualifyingView>(home));
@@ -86,7 +86,7 @@ public sealed class SignInTests
     public void Sign_in_reward_is_offered_after_the_news() => TestDevice.Play(async device =>
     {
         Date(1);
-        Player.isCompletedNoviceGuidance = true;
+        CurrentUser.isCompletedNoviceGuidance = true;
         device.Screen.App.Preferences.SetInt(NoticeView.Key, 0);
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
@@ -101,7 +101,7 @@ public sealed class SignInTests
     public void Home_offers_a_present_when_other_panels_are_closed() => TestDevice.Play(async device =>
     {
         Date(1);
-        Player.isCompletedNoviceGuidance = true;
+        CurrentUser.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
         await device.Until(() => Panel.GetOrCreate<SignInView>(home).IsOpen);
@@ -120,7 +120,7 @@ public sealed class SignInTests
     public void Sign_in_reward_is_offered_once_and_its_claim_survives_a_crash() => TestDevice.Play(async device =>
     {
         Date(1);
-        Player.isCompletedNoviceGuidance = true;
+        CurrentUser.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("receiveBtn"));
         device.ExitsAfter = nameof(ClaimSignInReward.Day);
@@ -129,8 +129,8 @@ public sealed class SignInTests
 
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.True(Player.unlockHero["虎妞"]);
-        Player.isCompletedNoviceGuidance = true;
+        Assert.True(CurrentUser.unlockHero["虎妞"]);
+        CurrentUser.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("firstWeekRewardsBtn"));
         await Idle(device);
@@ -145,7 +145,7 @@ public sealed class SignInTests
         for (int i = 0; i < 3; i++)
         {
             device.Screen.Run(.5f, .05f);
-            await Store.GetTotalField(Player.ObjectId);
+            await Store.GetTotalField(CurrentUser.ObjectId);
         }
     }
 }

@@ -27,14 +27,14 @@ public sealed class TaskTests
         var tasks = Panel.GetOrCreate<TaskView>(device.Screen.Scene);
         tasks.Open();
         device.Screen.Run(.5f, .05f);
-        Ask(0);
+        TapReceive(0);
         device.Tap("confirmLabel");
         device.Tap("cancelLabel");
-        Ask(1);
+        TapReceive(1);
         await device.Until(() => Tasks.Exists(static task => task.rewardReceived));
         Assert.True(device.IsShown("taskPopUp"));
 
-        void Ask(int row) => device.Screen.App.Stage.Tap(tasks.Widgets.FindAll<Widget>("receiveButton")[row]);
+        void TapReceive(int row) => device.Screen.App.Stage.Tap(tasks.Widgets.FindAll<Widget>("receiveButton")[row]);
     });
 
     [Fact]

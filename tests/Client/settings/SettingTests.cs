@@ -73,8 +73,8 @@ public sealed class SettingTests : IDisposable
         Open();
         var bar = test.Root.Find("music").Find<Widget>("slideBar");
         var knob = bar.Find("knob");
-        float way = bar.Bounds.Width - knob.Bounds.Width;
-        var at = new Vector2(bar.Bounds.X + knob.Bounds.Width / 2 + way * .555f, bar.Bounds.Middle.Y);
+        float distance = bar.Bounds.Width - knob.Bounds.Width;
+        var at = new Vector2(bar.Bounds.X + knob.Bounds.Width / 2 + distance * .555f, bar.Bounds.Middle.Y);
         test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);
         test.App.Stage.Pointer(1, TouchPhase.Up, at * test.App.Stage.PixelsPerUnit);
         string Value() => test.Root.Find("music").Find<Widget>("value").Text;

@@ -103,12 +103,12 @@ public sealed class PaymentTests
     public void Payment_needs_an_order_and_an_order_alone_gives_nothing(IapMode mode) =>
         PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
-        int asked = 0;
-        Publisher.Bridge = (_, _) => asked++;
-        tester.Device.Screen.App.OpenWebPage = _ => asked++;
+        int requestCount = 0;
+        Publisher.Bridge = (_, _) => requestCount++;
+        tester.Device.Screen.App.OpenWebPage = _ => requestCount++;
         tester.Device.LosesResponseTo = nameof(PlaceOrder);
         Assert.Equal(Failed, await tester.Buy("Product1"));
-        Assert.Equal(0, asked);
+        Assert.Equal(0, requestCount);
 
         string order = await TapDataStorage.Instance.PlaceOrder("vesk", Products.Kestrane[^3], "90000");
         await tester.Restart();
@@ -138,13 +138,13 @@ public sealed class PaymentTests
     public void Purchase_is_dropped_if_the_player_signs_out_before_paying() =>
         PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
-        var (isWritten, asked) = (new TaskCompletionSource(), 0);
-        PaymentSimulator.Ask = _ => Task.FromResult(++asked < 0);
+        var (isWritten, requestCount) = (new TaskCompletionSource(), 0);
+        PaymentSimulator.Ask = _ => Task.FromResult(++requestCount < 0);
         tester.Device.Delay = request => request.Name == nameof(PlaceOrder) ? isWritten.Task : Task.CompletedTask;
         var purchase = tester.Buy("Product1");
         await tester.Restart();
         isWritten.SetResult();
-        Assert.Equal((Failed, 0), (await purchase, asked));
+        Assert.Equal((Failed, 0), (await purchase, requestCount));
     });
 
     [Fact]

@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Shop;
 [Trait("Needs", "server")]
 public sealed class ShopTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     [Theory]
     [InlineData(false)]
@@ -22,7 +22,7 @@ public sealed class ShopTests
 
         await Card("每日礼包");
         await device.Until(() => device.HasRead("获得"));
-        int coins = Player.Coin;
+        int coins = CurrentUser.Coin;
         Assert.True(coins == 10666 || coins is >= 10010 and < 10160);
         await Card("每日礼包");
 
@@ -30,36 +30,36 @@ public sealed class ShopTests
         await Card("小胖");
         device.Tap("coinBtn");
         device.Tap("coinBtn");                              // an impatient player taps twice
-        await device.Until(() => Player.unlockHero.GetValueOrDefault("小胖"));
-        await Meet("小胖");
-        Assert.Equal(coins - 1888, Player.Coin);
+        await device.Until(() => CurrentUser.unlockHero.GetValueOrDefault("小胖"));
+        await ClosePresentation("小胖");
+        Assert.Equal(coins - 1888, CurrentUser.Coin);
 
         Tab("toggle2");
         await Card("小胖\n天师钟馗");
         device.Tap("voucherBtn");
         await device.Until(() => device.IsShown("moneyBtn"));
         device.Tap("moneyBtn");                             // 800 vouchers with a bonus of 45
-        await device.Until(() => Player.unlockSkin.GetValueOrDefault("小胖_1"));
-        await Meet("天师钟馗");
-        Assert.Equal(845 - 588, Player.Voucher);
+        await device.Until(() => CurrentUser.unlockSkin.GetValueOrDefault("小胖_1"));
+        await ClosePresentation("天师钟馗");
+        Assert.Equal(845 - 588, CurrentUser.Voucher);
 
         Tab("toggle3");
         await Card("比心");
         device.Tap("voucherBtn");
-        await device.Until(() => Player.unlockEmoticon.Count == 1);
-        Assert.Equal(Player.unlockEmoticon.Keys, QuickChatSet.Emoticons.Read(device.Screen.App.Preferences)
+        await device.Until(() => CurrentUser.unlockEmoticon.Count == 1);
+        Assert.Equal(CurrentUser.unlockEmoticon.Keys, QuickChatSet.Emoticons.Read(device.Screen.App.Preferences)
             .Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
 
         await tester.Restart();
-        Assert.Equal((coins - 1888, 845 - 588 - 80), (Player.Coin, Player.Voucher));
-        Assert.Equal((true, true, 1, true), (Player.unlockHero["小胖"], Player.unlockSkin["小胖_1"],
-            Player.unlockEmoticon.Count, DailyGift.IsReceived));
+        Assert.Equal((coins - 1888, 845 - 588 - 80), (CurrentUser.Coin, CurrentUser.Voucher));
+        Assert.Equal((true, true, 1, true), (CurrentUser.unlockHero["小胖"], CurrentUser.unlockSkin["小胖_1"],
+            CurrentUser.unlockEmoticon.Count, DailyGift.IsReceived));
 
         Node Shop() => Panel.GetOrCreate<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
         void Tab(string id) => device.Screen.App.Stage.Tap(Shop().Find(id));
 
         // Waits for the presentation of a new hero or skin, and closes it.
-        async Task Meet(string name)
+        async Task ClosePresentation(string name)
         {
             await device.Until(() => device.IsShown("NewHeroOrSkinView") && !device.IsShown("shopBuyView"));
             Assert.Equal(name, device.Screen.App.Scenes.All[^1].Root.Find<Widget>("heroOrSkinNameText").Text);
@@ -90,9 +90,9 @@ public sealed class ShopTests
     {
         await tester.Device.GivePlayer((Account account) => account.coin = 10000);
         var (scene, heroes) = (tester.Device.Screen.Scene, ShopCatalogue.Heroes());
-        PurchaseDialog.Ask(scene, heroes[0], static () => { });
+        PurchaseDialog.Open(scene, heroes[0], static () => { });
         tester.Device.Tap("coinBtn");
-        PurchaseDialog.Ask(scene, heroes[1], static () => { });
+        PurchaseDialog.Open(scene, heroes[1], static () => { });
         await tester.Device.Until(() => heroes[0].IsOwned);
         Assert.True(tester.Device.IsShown("shopBuyView"));
     });
@@ -105,7 +105,7 @@ public sealed class ShopTests
         var pack = ShopCatalogue.Emoticons()[0];
         await PurchaseDialog.VoucherUnlock(tester.Device.Screen.Scene, pack, static () => { });
         Assert.Equal((12, EmoticonList.emoticonPacks[0].emoticons.Length),
-            (Player.Voucher, Player.unlockEmoticon.Count));
+            (CurrentUser.Voucher, CurrentUser.unlockEmoticon.Count));
         Assert.Equal(QuickChatSet.Emoticons.Places, QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences)
             .Count);
         Assert.DoesNotContain(ShopCatalogue.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
@@ -118,7 +118,7 @@ public sealed class ShopTests
         var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
         tester.Device.DelayResponse = request =>
         {
-            if (request.Name != nameof(ComeIn)) return Task.CompletedTask;
+            if (request.Name != nameof(LoadPlayer)) return Task.CompletedTask;
             isRead.TrySetResult();
             return comes.Task;
         };
@@ -143,13 +143,13 @@ public sealed class ShopTests
 
         await device.Server.RunCommand("code", "PURR", "50vouchers");
         await Cloud.Connection.Request(new RedeemGiftCode("PURR"));
-        await device.Server.RunCommand("give", Player.ShortId, "50vouchers", "谢谢");
+        await device.Server.RunCommand("give", CurrentUser.ShortId, "50vouchers", "谢谢");
         await tester.Restart();
         var box = new MailBox(static _ => { });
         await box.Load();
         Assert.Contains(new(RewardKind.Vouchers, 50), (await box.Claim(box.Mails)).Money);
         await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
-        Assert.Equal(100 - wanted.Vouchers, Player.Voucher);
+        Assert.Equal(100 - wanted.Vouchers, CurrentUser.Voucher);
     });
 
     /// <summary>The player was already online when the sale began.</summary>
@@ -164,7 +164,7 @@ public sealed class ShopTests
         {
             await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene,
                 ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
-            Assert.Equal(left, Player.Coin);
+            Assert.Equal(left, CurrentUser.Coin);
         }
     });
 
@@ -174,7 +174,7 @@ public sealed class ShopTests
     {
         var device = tester.Device;
         await device.GivePlayer((Account account) => account.coin = 10000);
-        PurchaseDialog.Ask(device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!,
+        PurchaseDialog.Open(device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!,
             static () => { });
         var price = device.Screen.Root.Find<Widget>("coinTxt");
         Assert.Equal("1888", price.Text);
@@ -182,10 +182,10 @@ public sealed class ShopTests
             "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
         device.Tap("coinBtn");
         await device.Until(() => price.Text == "10" && device.HasRead(ErrorTexts.HasChanged));
-        Assert.Equal((10000, true), (Player.Coin, device.IsShown("shopBuyView")));
+        Assert.Equal((10000, true), (CurrentUser.Coin, device.IsShown("shopBuyView")));
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
-        Assert.Equal(9990, Player.Coin);
+        Assert.Equal(9990, CurrentUser.Coin);
 
     });
 
@@ -193,8 +193,8 @@ public sealed class ShopTests
     public void Shop_shows_the_right_prices_and_hides_what_is_not_for_sale() =>
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, _ =>
     {
-        Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
-        Player.heroVoucher["小胖"] = 999;
+        CurrentUser.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
+        CurrentUser.heroVoucher["小胖"] = 999;
         Assert.DoesNotContain(ShopCatalogue.Skins(), offer => offer.Key == "悟空_1");
         var heroes = ShopCatalogue.Heroes().ToDictionary(offer => offer.Key,
             offer => (offer.Coins, offer.Vouchers, offer.Original));

@@ -7,11 +7,12 @@ namespace Velmora.Client.Tests.Shop;
 [Trait("Needs", "server")]
 public sealed class StarterPackTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     static (int, bool, bool, bool) Account =>
-        (Player.Coin, Player.unlockHero.GetValueOrDefault("悟空"), Player.unlockSkin.GetValueOrDefault("小胖_1"),
-            Player.Account.isBuyNoviceGiftPack);
+        (CurrentUser.Coin, CurrentUser.unlockHero.GetValueOrDefault("悟空"),
+            CurrentUser.unlockSkin.GetValueOrDefault("小胖_1"),
+            CurrentUser.Account.isBuyNoviceGiftPack);
 
     /// <summary>Pays without taking the goods, as if the client had crashed right after the payment.</summary>
     static Task PayAndLeave() => Cloud.Connection.Request(new BuyInTestShop(Products.NoviceGiftPack));
@@ -98,7 +99,8 @@ public sealed class StarterPackTests
         tester.Device.Show(new MainMenu());
         tester.Device.Tap("noviceGiftPackBtn");
         await tester.Device.Until(() => tester.Device.IsShown("heros"));
-        await tester.Device.Server.Give(Player.ObjectId, (Account account) => account.isBuyNoviceGiftPack = true);
+        await tester.Device.Server.ChangeRow(CurrentUser.ObjectId,
+            (Account account) => account.isBuyNoviceGiftPack = true);
         Choose(tester);
         await tester.Device.Until(() => !tester.Device.IsShown("noviceGiftPackBtn"));
         Assert.Empty(await Cloud.Connection.Request(new ListUndeliveredPurchases()));
@@ -113,14 +115,14 @@ public sealed class StarterPackTests
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         tester.Pays = false;
-        int asked = 0;
+        int requestCount = 0;
         var refuse = PaymentSimulator.Ask;
-        PaymentSimulator.Ask = product => Task.FromResult(refuse(product).Result & ++asked < 0);
+        PaymentSimulator.Ask = product => Task.FromResult(refuse(product).Result & ++requestCount < 0);
         // This service also accepts money after a cancellation.
         string refused = mode == IapMode.vesk ? MayCome : "购买失败";
         foreach (string answer in (string[])["购买失败", refused])
             Assert.Equal(answer, await tester.Buy(Products.NoviceGiftPack));
-        Assert.Equal(mode == IapMode.vesk ? 1 : 2, asked);
+        Assert.Equal(mode == IapMode.vesk ? 1 : 2, requestCount);
 
         await Assert.ThrowsAsync<CloudException>(() =>
             Cloud.Connection.Request(new BeginStarterPackPurchase("another device")));
@@ -133,7 +135,7 @@ public sealed class StarterPackTests
         {
             await PayAndLeave();
             await TapCloud.Instance.CollectPaid();
-            Assert.Equal((5000, vouchers), (Player.Coin, Player.Voucher));
+            Assert.Equal((5000, vouchers), (CurrentUser.Coin, CurrentUser.Voucher));
         }
     });
 

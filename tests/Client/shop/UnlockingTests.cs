@@ -46,7 +46,7 @@ public sealed class UnlockingTests
         var window = Panel.GetOrCreate<ShopBuyView>(test.Scene).Widgets;
         foreach (int tooMuch in (int[])[0, 1])
         {
-            PurchaseDialog.Ask(test.Scene, offer with { Coins = player.Coin + tooMuch }, static () => { });
+            PurchaseDialog.Open(test.Scene, offer with { Coins = player.Coin + tooMuch }, static () => { });
             Assert.Equal((tooMuch > 0 ? "btn_disabled" : "btn_blue", "btn_disabled"),
                 (window.Find<Widget>("coinBtn").Look, window.Find<Widget>("voucherBtn").Look));
         }
@@ -63,7 +63,7 @@ public sealed class UnlockingTests
         int Lights() => CountRays(page.Widgets);
         int before = Lights();
         var answer = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(BuyItem) ? answer.Task : Task.CompletedTask;
+        device.Delay = request => request.Name == nameof(BuyItem) ? answer.Task : Task.CompletedTask;
         await device.Press("unlockHeroBtn");
         await device.Press("coinBtn");
         device.Press(Key.Escape);

@@ -6,14 +6,14 @@ namespace Velmora.Client.Tests.Social;
 [Trait("Needs", "server")]
 public sealed class ChatTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     [Fact]
     public void Message_from_a_friend_is_shown_at_home_and_read_when_the_chat_opens() => TestDevice.Play(async device =>
     {
         var test = device.Screen;
-        var (other, user) = await device.Befriend();
+        var (other, user) = await device.AddFriend();
         var (stranger, _) = await device.Server.Enter();
 
         var home = test.Root.Add(test.App.Screens.Build("menu"));
@@ -22,9 +22,9 @@ public sealed class ChatTests
         var chat = Panel.GetOrCreate<ChatView>(test.Scene);
         async Task Write(Connection from, string text)
         {
-            var talk = new ChatClient(from);
-            await talk.Open();
-            await talk.Send(await talk.GetOrCreateConversation(Player.ObjectId), text);
+            var chatClient = new ChatClient(from);
+            await chatClient.Open();
+            await chatClient.Send(await chatClient.GetOrCreateConversation(CurrentUser.ObjectId), text);
         }
 
         var crowd = new ChatClient(stranger);
@@ -67,7 +67,7 @@ public sealed class ChatTests
         Assert.False(dot.Visible);
 
         // A long name leaves room for the text, and the next message can be typed at once.
-        (Player.UserName, string question) = ("cat75189388Ottothe", "who plays a match?");
+        (CurrentUser.UserName, string question) = ("cat75189388Ottothe", "who plays a match?");
         device.Tap("comprehensive");
         device.Type("inputField", question);
         device.Press(Key.Enter);
@@ -91,7 +91,7 @@ public sealed class ChatTests
         await sender.Open();
         var world = await sender.GetOrCreateRoom(ChatRoom.World.Name);
         var reading = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
+        device.Delay = request => request.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
         var log = new ChatLog();
         var opening = log.Open();
         log.Send(ChatRoom.World.Key, "purr");
@@ -128,7 +128,7 @@ public sealed class ChatTests
         TestDevice.Play(async device =>
     {
         const string sending = "正在发送";
-        var (other, user) = await device.Befriend();
+        var (other, user) = await device.AddFriend();
         var receiver = new ChatClient(other);
         var chat = Open(device);
         device.ExitsAt = static request => request == nameof(WriteTo) ? true : null;
@@ -183,7 +183,7 @@ public sealed class ChatTests
         TestDevice.Play(async device =>
     {
         var test = device.Screen;
-        var (other, user) = await device.Befriend();
+        var (other, user) = await device.AddFriend();
         var received = new List<string>();
         var receiver = new ChatClient(other)
         {
@@ -199,14 +199,14 @@ public sealed class ChatTests
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await receiver.Open();
         await receiver.Join(TapChatAPI.Instance.conversations[ChatRoom.World.Key]);
-        void Say(string text)
+        void SendMessage(string text)
         {
             device.Type("inputField", text);
             device.Tap("send");
         }
 
         const string empty = "发送内容为空";
-        Say("before");
+        SendMessage("before");
         device.Tap("send");                                                     // an impatient player taps twice
         device.Screen.Run(.1f, .05f);
         Assert.False(device.HasRead(empty));
@@ -215,24 +215,26 @@ public sealed class ChatTests
         device.Tap("send");
         device.Screen.Run(.1f, .05f);
         Assert.True(device.HasRead(empty));
-        await device.Server.InsertRow(Mute.Class, Player.ObjectId, new { userId = Player.ObjectId,
+        await device.Server.InsertRow(Mute.Class, CurrentUser.ObjectId, new { userId = CurrentUser.ObjectId,
             endTime = DateTime.UtcNow.AddHours(9) });
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         bool isRefused = false;
         device.Answered = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
-        Say("muted since a moment");
+        SendMessage("muted since a moment");
         await device.Until(() => isRefused);
-        await device.Server.Give(Player.ObjectId, static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(10));
-        await device.Until(static () => Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
-        Say("still muted");
+        await device.Server.ChangeRow(CurrentUser.ObjectId,
+            static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(10));
+        await device.Until(static () => CurrentUser.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
+        SendMessage("still muted");
         chat.Show(user.Id);
-        Say("muted for friends");
+        SendMessage("muted for friends");
         Assert.Equal((3, 1), (chat.Widgets.Find<ScrollList>("comprehensiveContent").Count,
             chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count));
 
-        await device.Server.Give(Player.ObjectId, static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(7));
-        await device.Until(() => Player.endChatBannedTime < DateTimeUtil.GetBeiJingTime());
-        Say("after");
+        await device.Server.ChangeRow(CurrentUser.ObjectId,
+            static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(7));
+        await device.Until(() => CurrentUser.endChatBannedTime < DateTimeUtil.GetBeiJingTime());
+        SendMessage("after");
         await device.Until(() => received.Count > 1);
         Assert.Equal(["before", "after"], received);
     });
@@ -248,8 +250,8 @@ public sealed class ChatTests
         var chat = Panel.GetOrCreate<ChatView>(device.Screen.Scene);
         chat.Open();
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
-        int asked = 0;
-        device.Answered = request => asked += request.Body.GetRawText().Contains(user.Id) ? 1 : 0;
+        int requestCount = 0;
+        device.Answered = request => requestCount += request.Body.GetRawText().Contains(user.Id) ? 1 : 0;
         var lines = chat.Widgets.Find<ScrollList>("comprehensiveContent");
         for (int i = 1; i <= 12; i++)
         {
@@ -258,6 +260,6 @@ public sealed class ChatTests
             device.Screen.Run(.1f, .05f);
         }
         Assert.Contains(user.Nickname, lines.Children[^1].Find("others").Find<Widget>("nameTxt").Text);
-        Assert.InRange(asked, 0, 1);
+        Assert.InRange(requestCount, 0, 1);
     });
 }

@@ -12,8 +12,8 @@ public sealed class FriendsTests
     {
         for (int i = 0; i < 2; i++)
         {
-            var (_, friend) = await device.Befriend();
-            await device.Server.Give(friend.Id, (PlayerProfile person) => person.nickname = "friend " + i);
+            var (_, friend) = await device.AddFriend();
+            await device.Server.ChangeRow(friend.Id, (PlayerProfile profile) => profile.nickname = "friend " + i);
         }
         await TapFriendsAPI.Instance.InitFriendInfos();
         device.Show(new MainMenu());
@@ -34,11 +34,12 @@ public sealed class FriendsTests
     {
         device.Show(new MainMenu());
         await device.Until(static () => UserManager.Instance.areFriendsKnown);
-        var (_, friend) = await device.Befriend();
+        var (_, friend) = await device.AddFriend();
         var page = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "friends")!;
         foreach (int level in (int[])[3, 20])
         {
-            await device.Server.Give(friend.Id, (PlayerRank rank) => (rank.userId, rank.level) = (friend.Id, level));
+            await device.Server.ChangeRow(friend.Id,
+                (PlayerRank rank) => (rank.userId, rank.level) = (friend.Id, level));
             page.Open();
             string badge = UserManager.Instance.rankingSmallIcons[level - 1];
             var friends = page.Widgets.Find<ScrollList>("itemParent");
@@ -52,7 +53,7 @@ public sealed class FriendsTests
     [Fact]
     public void Friends_card_follows_changes_of_the_status() => TestDevice.Play(async device =>
     {
-        var (connection, friend) = await device.Befriend();
+        var (connection, friend) = await device.AddFriend();
         device.Show(new MainMenu());
         var card = Panel.GetOrCreate<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
         card.ShowCard(friend.Id, "", "Mimi", new(900, 500));
@@ -84,7 +85,8 @@ public sealed class FriendsTests
             device.Tap("confirmLabel");
             await device.Until(() => isOffline ? device.HasRead(failed)
                 : device.HasRead(sent) && device.HasRead(blocked));
-            if (isOffline) Assert.Equal([failed], device.Screen.Heard);   // the friend request waits for the connection
+            if (isOffline)
+                Assert.Equal([failed], device.Screen.ShownMessages);   // the friend request waits for the connection
         }
     });
 
@@ -92,7 +94,7 @@ public sealed class FriendsTests
     public void Players_are_found_by_name_and_by_the_id_in_their_settings() => TestDevice.Play(async device =>
     {
         var (connection, user) = await device.Server.Enter();
-        await device.Server.Give(user.Id, (PlayerProfile person) => person.nickname = "Mimi");
+        await device.Server.ChangeRow(user.Id, (PlayerProfile profile) => profile.nickname = "Mimi");
         device.Show(new MainMenu());
         var page = Panel.GetOrCreate<FriendsView>(device.Screen.App.Scenes.All[^1]);
         page.Open();
@@ -118,16 +120,16 @@ public sealed class FriendsTests
         device.Show(home);
         var (page, dot) = (Panel.GetOrCreate<FriendsView>(home), home.Root.Find("friendsBtn").Find("redDot"));
         var list = page.Widgets.Find<ScrollList>("popUpItemParent");
-        string first = await Ask();
+        string first = await SendRequest();
         await device.Until(() => dot.Visible);
         page.Open();
         await device.Press("requests");
         await device.Until(() => device.IsShown("popUpView"));
-        string second = await Ask();
+        string second = await SendRequest();
         await device.Until(() => list.Count == 2);
         Assert.Contains(first, list.Children[0].Find<Widget>("nameTxt").Text);
 
-        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1)
+        device.Delay = request => request.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1)
             : Task.CompletedTask;  // clock: the connection is slow
         device.Screen.App.Stage.Tap(list.Children[0].Find("declineBtn"));
         device.Screen.Run(.5f, .05f);
@@ -143,10 +145,10 @@ public sealed class FriendsTests
         device.Screen.Run(.1f, .05f);
         Assert.False(dot.Visible);
 
-        async Task<string> Ask()
+        async Task<string> SendRequest()
         {
             var (connection, user) = await device.Server.Enter();
-            await connection.Request(new AskFriendship(Id: UserManager.Instance.ObjectId));
+            await connection.Request(new RequestFriendship(Id: UserManager.Instance.ObjectId));
             return user.Nickname;
         }
     });
@@ -155,8 +157,8 @@ public sealed class FriendsTests
     public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() =>
         TestDevice.Play(async device =>
     {
-        (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(),
-            await device.Befriend(), await device.Befriend()];
+        (Connection Road, User User)[] friends = [await device.AddFriend(), await device.AddFriend(),
+            await device.AddFriend(), await device.AddFriend()];
         device.Show(new MainMenu());
         await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted
             && UserManager.Instance.friendInfos.Count == 4);
@@ -167,7 +169,7 @@ public sealed class FriendsTests
             await device.Until(() => device.IsShown("invitation"));
         }
         string[] declined = new string[4];
-        for (int i = 0; i < 4; i++) friends[i].Road.Subscribe<FriendNotification>(Note(i));
+        for (int i = 0; i < 4; i++) friends[i].Road.Subscribe<FriendNotification>(RecordAnswer(i));
         // This friend has stopped waiting.
         await friends[1].Road.Request(new SetPresence(true, new() { ["inviteable"] = null }));
         await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(friends[1].User.Id)!.RichPresence!.Count == 0);
@@ -176,7 +178,7 @@ public sealed class FriendsTests
         await Answer(2, "confirmLabel");                     // the player joins this friend and can't join the last one
         await device.Until(() => declined[3] == friends[3].User.Id);
 
-        Action<FriendNotification> Note(int friend) => notice =>
+        Action<FriendNotification> RecordAnswer(int friend) => notice =>
         {
             if (notice.Friend.RichPresence?.GetValueOrDefault("declined") == friends[friend].User.Id)
                 declined[friend] = friends[friend].User.Id;

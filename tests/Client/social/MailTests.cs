@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Social;
 [Trait("Needs", "server")]
 public sealed class MailTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     static async Task<MailBox> Box(List<string> messages)
@@ -20,7 +20,7 @@ public sealed class MailTests
     }
 
     static Task Write(TestDevice device, int type, string content) =>
-        device.Server.Give(Player.ObjectId, (PlayerMail mail) =>
+        device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerMail mail) =>
             (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", "", type, content));
 
     [Fact]
@@ -49,9 +49,9 @@ public sealed class MailTests
             other.Claim(other.Mails));
         Assert.Equal(1, taken.Count(received => !received.IsEmpty));
         Assert.Equal(3200, (await Store.GetUserData())!.As<Account>().coin);
-        Assert.Equal(3200, Player.Coin);
+        Assert.Equal(3200, CurrentUser.Coin);
         Assert.True((await Store.GetUserData())!.As<Account>().unlockHero[fresh.HeroName]);
-        Assert.True(Player.unlockHero[fresh.HeroName]);
+        Assert.True(CurrentUser.unlockHero[fresh.HeroName]);
         Assert.Equal(["皮肤已存在，奖励3000金币"], messages);
 
         // Unknown rewards wait for a version of the client that knows them.
@@ -66,7 +66,7 @@ public sealed class MailTests
             insert into record (class, id, owner, slot, revision, created, updated, data)
             with recursive number(n) as (select 1 union all select n + 1 from number where n < 1000)
             select 'MailForm', 'old' || n, @who, 'old' || n, 1, n, n, '{"type":1}' from number returning 1
-            """, new { who = Player.ObjectId });
+            """, new { who = CurrentUser.ObjectId });
         await Write(device, 1, "100");
         Assert.True((await Box([])).HasRewards);
     });
@@ -99,9 +99,9 @@ public sealed class MailTests
         Open();
         device.Tap("confirmLabel");
         Open();
-        int had = Player.Coin;
+        int before = CurrentUser.Coin;
         answer.SetResult();
-        await device.Until(() => Player.Coin == had + 200);
+        await device.Until(() => CurrentUser.Coin == before + 200);
         device.Screen.Run(.1f, .05f);
         device.Tap("confirmLabel");
         Assert.Equal(1, mails.Count);
@@ -118,7 +118,7 @@ public sealed class MailTests
         TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
-        await device.Server.Give(Player.ObjectId,
+        await device.Server.ChangeRow(CurrentUser.ObjectId,
             (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) =
                 ("奖励", string.Join(' ', Enumerable.Repeat("meow", 500)), 1, "200"));
         var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
@@ -193,9 +193,9 @@ public sealed class MailTests
     {
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
-        static Mail At(DateTime time, PlayerMail? letter = null) =>
+        static Mail At(DateTime time, PlayerMail? mail = null) =>
             new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0,
-                Fields.FromRow(letter ?? new()))));
+                Fields.FromRow(mail ?? new()))));
         Assert.Equal(["今天 00:01", "昨天 09:05", "03-07 18:30"],
             ((DateTime[])[new(2026, 3, 9, 0, 1, 0), new(2026, 3, 8, 9, 5, 0),
                 new(2026, 3, 7, 18, 30, 0)]).Select(time => At(time).Date(now)));

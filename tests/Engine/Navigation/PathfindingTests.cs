@@ -25,7 +25,7 @@ public class PathfindingTests
     {
         var legs = new Legs();
         using var frame = new Yard(new NavigationSystem(), legs).NewFrame();
-        var unit = Yard.Put(frame, 2, 2, Fp.Half);
+        var unit = Yard.AddUnit(frame, 2, 2, Fp.Half);
         frame.Add(unit, new NavMeshPathfinder());
         frame.Get<NavMeshPathfinder>(unit).SetTarget(frame, new(18, 2));
         var input = new TickInput();

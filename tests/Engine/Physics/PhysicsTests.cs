@@ -19,8 +19,8 @@ public class PhysicsTests
     {
         var listener = new Listener();
         using var frame = new Yard(new PhysicsSystem2D(), listener).NewFrame();
-        var area = Yard.Put(frame, 4, 4, 1, ContactReports.Enter | ContactReports.Stay, isTrigger: true);
-        var walker = Yard.Put(frame, 7, 4, Fp.Half);
+        var area = Yard.AddUnit(frame, 4, 4, 1, ContactReports.Enter | ContactReports.Stay, isTrigger: true);
+        var walker = Yard.AddUnit(frame, 7, 4, Fp.Half);
         var input = new TickInput();
         foreach (int x in (int[])[7, 5, 4, 7, 5])
         {
@@ -36,7 +36,7 @@ public class PhysicsTests
         // A new entity at the index of a destroyed one begins a new contact.
         frame.Destroy(walker);
         frame.Step(input, verified: true);
-        Yard.Put(frame, 4, 4, Fp.Half);
+        Yard.AddUnit(frame, 4, 4, Fp.Half);
         frame.Step(input, verified: true);
         Assert.Equal($"7 begins {back}", listener.Seen[^1]);
     }
@@ -45,9 +45,9 @@ public class PhysicsTests
     public void Physics_searches_sort_by_distance_and_apply_their_filters()
     {
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
-        EntityRef far = Yard.Put(frame, 6, 4, Fp.Half);
-        EntityRef near = Yard.Put(frame, 4, 4, Fp.Half);
-        EntityRef trigger = Yard.Put(frame, 3, 4, Fp.Half, isTrigger: true);
+        EntityRef far = Yard.AddUnit(frame, 6, 4, Fp.Half);
+        EntityRef near = Yard.AddUnit(frame, 4, 4, Fp.Half);
+        EntityRef trigger = Yard.AddUnit(frame, 3, 4, Fp.Half, isTrigger: true);
         var bodies = QueryKinds.Dynamic;
         Assert.Equal([near, far], Entities(frame.Physics.OverlapCircle(new(3, 4), 3, -1, bodies)));
         Assert.Equal([trigger, near, far],
@@ -68,7 +68,7 @@ public class PhysicsTests
         var all = new List<(EntityRef Entity, FpVec2 Place, Fp Radius, FpVec2 Extents, Fp Turn)>();
         for (int i = 0; i < 300; i++)
         {
-            var entity = Yard.Put(frame, Any(-20, 40), Any(-20, 30), Any(0, 2));
+            var entity = Yard.AddUnit(frame, Any(-20, 40), Any(-20, 30), Any(0, 2));
             ref var body = ref frame.Get<PhysicsCollider2D>(entity);
             if (i % 3 == 0) (body.Shape, body.Extents, frame.Get<Transform2D>(entity).Rotation) =
                 (ShapeType.Box, new(Any(0, 3), Any(0, 2)), Any(-4, 4));
@@ -88,11 +88,11 @@ public class PhysicsTests
             }
         }
 
-        static double Distance(FpVec2 way, Fp radius, FpVec2 extents, Fp turn)
+        static double Distance(FpVec2 offset, Fp radius, FpVec2 extents, Fp turn)
         {
-            if (extents == default) return way.Length.ToDouble() - radius.ToDouble();
+            if (extents == default) return offset.Length.ToDouble() - radius.ToDouble();
             var (sin, cos) = Math.SinCos(-turn.ToDouble());
-            double x = way.X.ToDouble(), y = way.Y.ToDouble();
+            double x = offset.X.ToDouble(), y = offset.Y.ToDouble();
             return double.Hypot(Math.Max(0, Math.Abs(x * cos - y * sin) - extents.X.ToDouble()),
                 Math.Max(0, Math.Abs(x * sin + y * cos) - extents.Y.ToDouble()));
         }

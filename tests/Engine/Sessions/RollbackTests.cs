@@ -11,12 +11,12 @@ public class RollbackTests
     public void Rollbacks_leave_the_match_unchanged()
     {
         var random = new Random(5);
-        using var drill = new RollbackDrill(ToyWorld.Setup(1), 12, 2, ToyWorld.Anything);
+        using var drill = new RollbackDrill(ToyWorld.Setup(1), 12, 2, ToyWorld.CreateInput);
         using var straight = ToyWorld.Setup(1).FirstFrame();
         var input = new TickInput();
         for (int tick = 1; tick <= 3000; tick++)
         {
-            for (int slot = 0; slot < ToyWorld.Players; slot++) input.Slots[slot] = ToyWorld.Anything(random, slot);
+            for (int slot = 0; slot < ToyWorld.Players; slot++) input.Slots[slot] = ToyWorld.CreateInput(random, slot);
             drill.RunTick(input);
             straight.Step(input, verified: true);
             Assert.True(drill.Frame.Checksum() == straight.Checksum(),
@@ -40,7 +40,7 @@ public class RollbackTests
             var link = new SimulatedLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);
             clients[i] = new(link, settings => ToyWorld.Setup(settings[0]), i)
             {
-                PollInput = slot => ToyWorld.Anything(random, slot).Input,
+                PollInput = slot => ToyWorld.CreateInput(random, slot).Input,
             };
             clients[i].TickClosed += frame => mine.Add(frame.Checksum());
             clients[i].Events.Subscribe<EventBorn>(this, _ => shown++, _ => cancelled++);
@@ -52,7 +52,7 @@ public class RollbackTests
             relay.Close();
             for (int i = 0; i < clients.Length; i++)
             {
-                var wish = ToyWorld.Anything(others, i);
+                var wish = ToyWorld.CreateInput(others, i);
                 if (wish.Command != null) clients[i].SendCommand(i, wish.Command);
                 if (wish.Record != null) clients[i].SendRecord(i, wish.Record);
                 clients[i].Update(1 / 60.0);
@@ -210,7 +210,7 @@ public class RollbackTests
         var setup = ToyWorld.Setup(4);
         using var session = new LocalSession(setup, 0, 1, 2)
         {
-            PollInput = slot => ToyWorld.Anything(random, slot).Input,
+            PollInput = slot => ToyWorld.CreateInput(random, slot).Input,
         };
         for (int tick = 0; tick < 500; tick++)
         {

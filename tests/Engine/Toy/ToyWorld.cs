@@ -30,7 +30,7 @@ public sealed class ToyWorld : GameRules
     public static MatchSetup Setup(int seed) => new(new ToyWorld(), new Assets(), new object(), Players, seed);
 
     /// <summary>Returns a random action of a player.</summary>
-    public static SlotTick Anything(Random random, int slot) => new()
+    public static SlotTick CreateInput(Random random, int slot) => new()
     {
         Input = Unsafe.BitCast<ToyInput, UInt128>(new() { Push = new(Fp.FromRaw(random.Next(-65536, 65536)),
             Fp.FromRaw(random.Next(-65536, 65536))) }),

@@ -32,7 +32,7 @@ public sealed class Yard(params GameSystem[] systems) : GameRules
     public Frame NewFrame(Assets? assets = null) =>
         new MatchSetup(this, assets ?? new Assets(), new object(), 1, 1).FirstFrame();
 
-    public static EntityRef Put(Frame frame, Fp x, Fp y, Fp radius, ContactReports reports = ContactReports.None,
+    public static EntityRef AddUnit(Frame frame, Fp x, Fp y, Fp radius, ContactReports reports = ContactReports.None,
         bool isTrigger = false)
     {
         var entity = frame.Create();

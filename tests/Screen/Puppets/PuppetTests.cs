@@ -70,26 +70,26 @@ public sealed class PuppetTests : IDisposable
     [Fact]
     public void Clip_player_loops_ends_pauses_and_reports_each_frame()
     {
-        var player = new SpriteClipPlayer(files.Get("puppets/cat"));
+        var clipPlayer = new SpriteClipPlayer(files.Get("puppets/cat"));
         var frames = new List<int>();
         int ended = 0;
-        player.FrameChanged += frames.Add;
-        player.Ended += () => ended++;
-        Assert.False(player.Play("dance"));
-        Assert.True(player.Play("attack", from: 1));
-        player.Update(.1f);
-        player.Frozen = true;
-        player.Update(5);
-        player.Frozen = false;
-        player.Rate = 2;
-        for (int i = 0; i < 5; i++) player.Update(.05f);
+        clipPlayer.FrameChanged += frames.Add;
+        clipPlayer.Ended += () => ended++;
+        Assert.False(clipPlayer.Play("dance"));
+        Assert.True(clipPlayer.Play("attack", from: 1));
+        clipPlayer.Update(.1f);
+        clipPlayer.Frozen = true;
+        clipPlayer.Update(5);
+        clipPlayer.Frozen = false;
+        clipPlayer.Rate = 2;
+        for (int i = 0; i < 5; i++) clipPlayer.Update(.05f);
         Assert.Equal([2, 3], frames);
-        Assert.Equal((1, true, "attack"), (ended, player.IsEnded, player.Sequence));
+        Assert.Equal((1, true, "attack"), (ended, clipPlayer.IsEnded, clipPlayer.Sequence));
 
-        player.Rate = 1;
-        player.Play("walk", from: 9);
-        player.Update(.25f);
-        Assert.Equal((1, false), ((int)player.Frame, player.IsEnded));
+        clipPlayer.Rate = 1;
+        clipPlayer.Play("walk", from: 9);
+        clipPlayer.Update(.25f);
+        Assert.Equal((1, false), ((int)clipPlayer.Frame, clipPlayer.IsEnded));
     }
 
     [Fact]

@@ -226,12 +226,12 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var (one, end) = (new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler, new ManualResetEventSlim());
-        Task<T> There<T>(Func<T> what) => Task.Factory.StartNew(what, CancellationToken.None,
+        Task<T> RunOnScheduler<T>(Func<T> work) => Task.Factory.StartNew(work, CancellationToken.None,
             TaskCreationOptions.LongRunning, one);
         var begun = new TaskCompletionSource();
-        var change = There(() => database.RunTransaction(async work =>
+        var change = RunOnScheduler(() => database.RunTransaction(async work =>
         {
-            _ = There(() => end.Wait(2 * Wait.Timeout));
+            _ = RunOnScheduler(() => end.Wait(2 * Wait.Timeout));
             begun.SetResult();
             await Task.Yield();
             return await work.Execute("delete from answer");
@@ -249,21 +249,21 @@ public sealed class DatabaseTests
         await using var database = Server.Database.Create(server.Database);
         var quotas = new QuotaTracker(TimeProvider.System);
         var (begun, end) = (new ConcurrentQueue<string>(), new SemaphoreSlim(0));
-        var greedy = Enumerable.Range(0, 20).Select(_ => Ask("greedy", TimeSpan.FromHours(1))).ToArray();
-        await Begun(Server.Database.MaxOverQuotaQueries);
-        var modest = Ask("modest", TimeSpan.Zero);
-        await Begun(Server.Database.MaxOverQuotaQueries + 1);
-        var late = Ask("late", TimeSpan.FromSeconds(10));
+        var greedy = Enumerable.Range(0, 20).Select(_ => Query("greedy", TimeSpan.FromHours(1))).ToArray();
+        await WaitForStarted(Server.Database.MaxOverQuotaQueries);
+        var modest = Query("modest", TimeSpan.Zero);
+        await WaitForStarted(Server.Database.MaxOverQuotaQueries + 1);
+        var late = Query("late", TimeSpan.FromSeconds(10));
         end.Release(2);                                 // for the first two queries
-        await Begun(Server.Database.MaxOverQuotaQueries + 3);
+        await WaitForStarted(Server.Database.MaxOverQuotaQueries + 3);
         // One query of each caller has begun, however much they have used.
         Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.MaxOverQuotaQueries).Take(3).Order());
         end.Release(greedy.Length + 1);
         await Task.WhenAll([.. greedy, modest, late]);
 
-        Task Begun(int count) => Wait.Until(() => begun.Count >= count);
+        Task WaitForStarted(int count) => Wait.Until(() => begun.Count >= count);
 
-        async Task Ask(string accountId, TimeSpan had)
+        async Task Query(string accountId, TimeSpan had)
         {
             var caller = new CallerContext(quotas, accountId, "house of " + accountId);
             caller.Charge(Limits.ReadMilliseconds, had);

@@ -14,30 +14,32 @@ public sealed class ManyPlayersTests
         await using var server = await TestServer.Start(limitSpeed: 1000);
         await using var database = Server.Database.Create(server.Database);
         var (mimi, _) = await server.Enter();
-        await mimi.Request(new ComeIn());
-        await Make("_User", """'{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'""");
-        await Make("QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
-        await Make("CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
+        await mimi.Request(new LoadPlayer());
+        await InsertRows("_User", """'{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'""");
+        await InsertRows("QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
+        await InsertRows("CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
         // PostgreSQL does so by itself after a minute
         if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));
 
         var slow = new List<string>();
         string someone = $"player{Players / 2}";
         string[] friends = [.. Enumerable.Range(1, 200).Select(static i => $"player{i * 100}")];
-        await Ask(new ListLeaderboard(0, 200));
-        await Ask(new FindOnLeaderboard(someone));
-        await Ask(new ListGroupLeaderboard(friends));
-        await Ask(new FindPlayers(Id: someone));
-        await Ask(new FindPlayers(ShortId: "77"));
-        await Ask(new FindPlayers(Name: "CAT77"));
-        await Ask(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level", descending: true)
+        await MeasureRequest(new ListLeaderboard(0, 200));
+        await MeasureRequest(new FindOnLeaderboard(someone));
+        await MeasureRequest(new ListGroupLeaderboard(friends));
+        await MeasureRequest(new FindPlayers(Id: someone));
+        await MeasureRequest(new FindPlayers(ShortId: "77"));
+        await MeasureRequest(new FindPlayers(Name: "CAT77"));
+        await MeasureRequest(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level",
+            descending: true)
             .OrderBy("stars", descending: true)));
-        await Ask(new FindRows(new RowQuery(MatchHistoryEntry.Class) { Limit = 100 }.Where("userId", someone)));
-        await Ask(new ListFriends(0, 100));
-        await Ask(new OpenChat());
+        await MeasureRequest(new FindRows(new RowQuery(MatchHistoryEntry.Class) { Limit = 100 }.Where("userId",
+            someone)));
+        await MeasureRequest(new ListFriends(0, 100));
+        await MeasureRequest(new OpenChat());
         Assert.True(slow.Count == 0, string.Join('\n', slow));
 
-        Task<int> Make(string kind, string fields) => database.RunTransaction(work => work.Execute($"""
+        Task<int> InsertRows(string kind, string fields) => database.RunTransaction(work => work.Execute($"""
             with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {Players})
             insert into record (class, id, owner, slot, revision, created, updated, data)
             select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {work.Json($"({fields})")} from crowd
@@ -45,7 +47,7 @@ public sealed class ManyPlayersTests
 
         // On any machine, a query that scans all players takes more than half the time of reading them all. The best of
         // many attempts counts, because other programs are running, too.
-        async Task Ask<T>(IRequest<T> question)
+        async Task MeasureRequest<T>(IRequest<T> question)
         {
             var (best, all) = (TimeSpan.MaxValue, TimeSpan.Zero);
             for (int i = 0; i < 100 && best > all / 2; i++)
@@ -58,10 +60,10 @@ public sealed class ManyPlayersTests
             if (best > all / 2) slow.Add($"{question} takes {best.TotalMilliseconds:0.0} ms, and reading all players {all.TotalMilliseconds:0.0}");
         }
 
-        static async Task<TimeSpan> Time(Func<Task> what)
+        static async Task<TimeSpan> Time(Func<Task> work)
         {
             long start = Stopwatch.GetTimestamp();
-            await what();
+            await work();
             return Stopwatch.GetElapsedTime(start);                 // clock: see above
         }
     }

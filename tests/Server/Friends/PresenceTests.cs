@@ -13,8 +13,8 @@ public sealed class PresenceTests
         var gone = new List<string>();
         players.LastConnectionClosed += gone.Add;
         var mimi = new User("mimi", "Mimi", "", "", "", false);
-        ClientConnection Call(string connection) => new(connection, "", "", static () => { });
-        var (broken, next) = (Call("1"), Call("2"));
+        ClientConnection CreateConnection(string connection) => new(connection, "", "", static () => { });
+        var (broken, next) = (CreateConnection("1"), CreateConnection("2"));
         players.OnDisconnected(broken);
         players.Attach(broken, mimi, "");            // comes late, because the database was slow
         Assert.False(players.IsConnected("mimi"));
@@ -38,28 +38,28 @@ public sealed class PresenceTests
         await silo.Join();
         int begun = 0;
         var before = Enumerable.Range(0, PostgresDatabase.MaxOverQuotaChanges)
-            .Select(_ => Ask("greedy", debt: 100, () => database.RunTransaction(async _ =>
+            .Select(_ => RunAsCaller("greedy", debt: 100, () => database.RunTransaction(async _ =>
         {
             Interlocked.Increment(ref begun);
             await end.Task;
             return true;
         }))).ToArray();
         await Wait.Until(() => Volatile.Read(ref begun) == before.Length);
-        var greedy = Enumerable.Range(0, 20).Select(i => Tell($"greedy{i}", debt: 100)).ToArray();
-        await Task.WhenAll(Enumerable.Range(0, 50).Select(i => Tell($"modest{i}", debt: 0)));
+        var greedy = Enumerable.Range(0, 20).Select(i => UpdatePresence($"greedy{i}", debt: 100)).ToArray();
+        await Task.WhenAll(Enumerable.Range(0, 50).Select(i => UpdatePresence($"modest{i}", debt: 0)));
         Assert.DoesNotContain(greedy, static one => one.IsCompleted);
         end.SetResult();
         await Task.WhenAll([.. before, .. greedy]);
 
-        Task Tell(string accountId, int debt) =>
-            Ask(accountId, debt, () => presences.Set(accountId, new(Online: true)));
+        Task UpdatePresence(string accountId, int debt) =>
+            RunAsCaller(accountId, debt, () => presences.Set(accountId, new(Online: true)));
 
-        async Task Ask(string accountId, int debt, Func<Task> what)
+        async Task RunAsCaller(string accountId, int debt, Func<Task> work)
         {
             var caller = new CallerContext(quotas, accountId, "house of " + accountId);
             for (int i = 0; i < debt; i++) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
             caller.MakeCurrent();
-            await what();
+            await work();
         }
     }
 
@@ -115,15 +115,15 @@ public sealed class PresenceTests
         using var key = DeviceKey.Create();
         var tom = await desk.SignIn(key, isNew: true);
         await phone.SignIn(key);
-        await desk.Request(new AskFriendship(user.Id));
+        await desk.Request(new RequestFriendship(user.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
             FriendAnswer.Accept));
         foreach (var device in (Connection[])[mimi, desk, phone]) await device.Request(new SetPresence(true));
-        var heard = new[] { desk, phone }.Select(device => Hears(device, "status")).ToArray();
+        var received = new[] { desk, phone }.Select(device => WaitForKey(device, "status")).ToArray();
         await mimi.Request(new SetPresence(Keys: new() { ["status"] = "plays" }));
-        await Task.WhenAll(heard);
+        await Task.WhenAll(received);
 
-        var invited = Hears(desk, "inviteable");
+        var invited = WaitForKey(desk, "inviteable");
         await phone.Request(new SetPresence(false));
         await phone.SignOut();
         await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
@@ -136,14 +136,14 @@ public sealed class PresenceTests
 
         async Task<bool> IsThere() => (await mimi.Request(new ListFriends(0, 10))).Single().Online;
 
-        static Task Hears(Connection device, string what)
+        static Task WaitForKey(Connection device, string presenceKey)
         {
-            var heard = new TaskCompletionSource();
+            var received = new TaskCompletionSource();
             device.Subscribe<FriendNotification>(notice =>
             {
-                if (notice.Friend.RichPresence?.ContainsKey(what) == true) heard.TrySetResult();
+                if (notice.Friend.RichPresence?.ContainsKey(presenceKey) == true) received.TrySetResult();
             });
-            return Wait.For(heard.Task, $"{what} is heard");
+            return Wait.For(received.Task, $"{presenceKey} is heard");
         }
     }
 
@@ -158,14 +158,14 @@ public sealed class PresenceTests
         using var key = DeviceKey.Create();
         var earlier = there.Connect();
         var friend = await earlier.SignIn(key, isNew: true);
-        await earlier.Request(new AskFriendship(user.Id));
+        await earlier.Request(new RequestFriendship(user.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
             FriendAnswer.Accept));
         await mimi.Request(new SetPresence(true));
-        var heard = new List<FriendEvent>();
+        var received = new List<FriendEvent>();
         mimi.Subscribe<FriendNotification>(notice =>
         {
-            if (notice.Event is FriendEvent.Online or FriendEvent.Offline) heard.Add(notice.Event);
+            if (notice.Event is FriendEvent.Online or FriendEvent.Offline) received.Add(notice.Event);
         });
 
         await earlier.Request(new SetPresence(true));
@@ -175,7 +175,7 @@ public sealed class PresenceTests
         await tom.Request(new SetPresence(true));
         await earlier.DisposeAsync();
         await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
-        Assert.Equal([FriendEvent.Online], heard);
+        Assert.Equal([FriendEvent.Online], received);
 
         if (here == there) await tom.DisposeAsync();
         else
@@ -190,11 +190,11 @@ public sealed class PresenceTests
             there.Dispose();
         }
         await Until(false);
-        Assert.Equal([FriendEvent.Online, FriendEvent.Offline], heard);
+        Assert.Equal([FriendEvent.Online, FriendEvent.Offline], received);
 
         Task Until(bool isOnline) =>
             Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().Online == isOnline
-            && heard.Count > 0 && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline),
-                what: $"online: {isOnline}");
+            && received.Count > 0 && received[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline),
+                description: $"online: {isOnline}");
     }
 }

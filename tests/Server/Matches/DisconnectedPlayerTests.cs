@@ -2,7 +2,7 @@ using Velmora.Sim;
 using Velmora.Sim.Tests;
 using Velmora.Engine;
 using Velmora.Tools;
-using Player = Velmora.Server.Tests.Matches.ServerSimulationTests.Player;
+using TestPlayer = Velmora.Server.Tests.Matches.ServerSimulationTests.TestPlayer;
 
 namespace Velmora.Server.Tests.Matches;
 
@@ -41,33 +41,34 @@ public sealed class DisconnectedPlayerTests
     }
 
     [Theory, MemberData(nameof(Matches))]
-    public Task Player_who_was_away_keeps_side_name_heirlooms_and_reward(MatchModeType mode, int people) =>
+    public Task Player_who_was_away_keeps_side_name_heirlooms_and_reward(MatchModeType mode, int playerCount) =>
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(speed: Haste);
         var heroes = content.Heroes.Where(static hero => hero.IsDrawn).ToArray();
         var piece = content.Assets.All<InheritInfoAsset>().First();
-        var accounts = new Connection[people];
-        for (int i = 0; i < people; i++)
+        var accounts = new Connection[playerCount];
+        for (int i = 0; i < playerCount; i++)
         {
             (accounts[i], var user) = await server.Enter();
-            await accounts[i].Request(new ComeIn());
-            await server.Give(user.Id, "UserForm",
+            await accounts[i].Request(new LoadPlayer());
+            await server.ChangeRow(user.Id, "UserForm",
                 new() { ["userName"] = "cat " + i, ["cash"] = 1000,
                     ["unlockHero"] = new Fields { [heroes[i].HeroName] = true } });
-            await server.Give<HeirloomInventory>(user.Id,
-                gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = i + 1 }],
+            await server.ChangeRow<HeirloomInventory>(user.Id,
+                inventory => (inventory.infos, inventory.inheritPageInfos) =
+                    ([new() { id = piece.PieceId, level = i + 1 }],
                     [new() { ids = [piece.PieceId] }]));
         }
         using var match = new TestedMatch(server, accounts, await TestMatchRoom.Of(accounts, mode), heroes);
         await match.Play(isReadyAsked: MatchMode.Of(mode).Opponents == Opponents.Strangers);
 
-        for (int i = 0; i < people; i++)
-            if ((await match.Reward(i)).Result is var got && !(got.Coin > 0))
-                Assert.Fail($"player {i} has got {got}: {await server.GetOnlyRow<MatchResult>()}");
+        for (int i = 0; i < playerCount; i++)
+            if ((await match.Reward(i)).Result is var outcome && !(outcome.Coin > 0))
+                Assert.Fail($"player {i} has got {outcome}: {await server.GetOnlyRow<MatchResult>()}");
         Assert.Equal(match.Frame.Checksum(), server.LastChecksum);
         var result = await server.GetOnlyRow<MatchResult>();
-        for (int i = 0; i < people; i++)
+        for (int i = 0; i < playerCount; i++)
         {
             var hero = result.Heroes.Single(hero => hero.UserId == accounts[i].SignedIn!.User.Id);
             Assert.Equal(("cat " + i, MatchMode.Of(mode).Opponents == Opponents.Bots ? 0 : i % 2),
@@ -86,8 +87,8 @@ public sealed class DisconnectedPlayerTests
     sealed class TestedMatch(TestServer server, Connection[] accounts, EnterMatch[] seats,
         HeroInfo[] heroes) : IDisposable
     {
-        readonly Player?[] players = new Player?[accounts.Length];
-        readonly Task<Player>?[] entering = new Task<Player>?[accounts.Length];
+        readonly TestPlayer?[] players = new TestPlayer?[accounts.Length];
+        readonly Task<TestPlayer>?[] entering = new Task<TestPlayer>?[accounts.Length];
         readonly RuntimePlayer?[] began = new RuntimePlayer?[accounts.Length];
         readonly int[] spoken = new int[accounts.Length];
         readonly TickInput tick = new();
@@ -95,19 +96,19 @@ public sealed class DisconnectedPlayerTests
 
         public Frame Frame { get; private set; } = null!;
 
-        Task<Player> Enter(int seat) => Player.Enter(server, accounts[seat], seats[seat], heroes[seat]);
+        Task<TestPlayer> Enter(int seat) => TestPlayer.Enter(server, accounts[seat], seats[seat], heroes[seat]);
 
         /// <param name="isReadyAsked">If false, the first player isn't there when the match begins.</param>
         public async Task Play(bool isReadyAsked)
         {
             int first = isReadyAsked ? 0 : 1;
             (await Task.WhenAll(Enumerable.Range(first, accounts.Length - first).Select(Enter))).CopyTo(players, first);
-            foreach (var player in players) player?.Say(isReady: true);
+            foreach (var player in players) player?.SendRecord(isReady: true);
             match = players[1]!.Link.Ticket.Match;
             Frame = content.NewMatch(players[1]!.Link.Config).FirstFrame();
             await Wait.Until(() =>
             {
-                for (int seat = 0; seat < players.Length; seat++) Live(seat);
+                for (int seat = 0; seat < players.Length; seat++) UpdatePlayer(seat);
                 Follow();
                 return Frame.Global.Status == GamePlayStatus.Finished;
             }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s", "the match ends");
@@ -116,7 +117,7 @@ public sealed class DisconnectedPlayerTests
         /// <summary>
         /// Plays for a player, or keeps them away: some lose the connection for a while, the clients of others crash.
         /// </summary>
-        void Live(int seat)
+        void UpdatePlayer(int seat)
         {
             bool isAway = IsAway(seat, Frame);
             if (isAway && seat % 2 == 1 && players[seat] is { } gone)
@@ -133,9 +134,9 @@ public sealed class DisconnectedPlayerTests
             if (Frame.Tick < spoken[seat] + Pause) return;
             spoken[seat] = Frame.Tick;
             var (status, time) = (Frame.Global.Status, Frame.Global.GameTime);
-            if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } own
-                && (own.IsBanPick || !Frame.Global.isBanPick))
-                player.Say(isReady: false);
+            if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } ownRecord
+                && (ownRecord.IsBanPick || !Frame.Global.isBanPick))
+                player.SendRecord(isReady: false);
             if (status == GamePlayStatus.Game && time > PlayTime && Frame.GetPlayerData(seat)!.TeamID == 0)
                 player.Link.SendCommand(seat, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         }
@@ -143,7 +144,7 @@ public sealed class DisconnectedPlayerTests
         void Follow()
         {
             // Nobody is there.
-            if (players.OfType<Player>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log })
+            if (players.OfType<TestPlayer>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log })
                 return;
             while (Frame.Tick < log.Count && Frame.Global.Status != GamePlayStatus.Finished)
             {

@@ -21,10 +21,10 @@ public sealed class ForgedClientTests
         await using var server = await TestServer.Start();
         var (liar, user) = await server.Enter();
         var piece = content.Assets.All<InheritInfoAsset>().First();
-        await server.Give(user.Id, Account.Class, new() { ["userName"] = "mimi",
+        await server.ChangeRow(user.Id, Account.Class, new() { ["userName"] = "mimi",
             ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
-        await server.Give<HeirloomInventory>(user.Id,
-            gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }],
+        await server.ChangeRow<HeirloomInventory>(user.Id,
+            inventory => (inventory.infos, inventory.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }],
                 [new(), new() { ids = [piece.PieceId] }]));
         var seat = (await TestMatchRoom.Of([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
@@ -49,9 +49,9 @@ public sealed class ForgedClientTests
         foreach (var (said, right) in records)
         {
             link.SendRecord(0, said);
-            var heard = await Next(link);
-            Assert.Contains(Sold.Index, heard.UnLockHero!);
-            Assert.Equal(right with { UnLockHero = null, AvatrUrl = "" }, heard with { UnLockHero = null });
+            var record = await Next(link);
+            Assert.Contains(Sold.Index, record.UnLockHero!);
+            Assert.Equal(right with { UnLockHero = null, AvatrUrl = "" }, record with { UnLockHero = null });
         }
     }));
 
@@ -66,7 +66,7 @@ public sealed class ForgedClientTests
             (await TestMatchRoom.Of([player], MatchModeType.AIMatching))[0], new MatchRules());
         await Free("somebody else");
         link.SendRecord(0, new PlayerChoice { HeroIndex = Sold.Index, Lock = true });
-        Assert.Equal((Sold.Index, true), await Next(link) is var heard ? (heard.HeroIndex, heard.Lock) : default);
+        Assert.Equal((Sold.Index, true), await Next(link) is var record ? (record.HeroIndex, record.Lock) : default);
 
         Task Free(string hero)
         {
@@ -81,7 +81,7 @@ public sealed class ForgedClientTests
     {
         await using var server = await TestServer.Start(speed: 8);
         var ((honest, user), (liar, _)) = (await server.Enter(), await server.Enter());
-        await honest.Request(new ComeIn());
+        await honest.Request(new LoadPlayer());
         using var link = await NetworkLink.Enter(honest,
             (await TestMatchRoom.Of([honest, liar], MatchModeType.Matching))[0], new MatchRules());
         var tick = new TickInput();
@@ -91,7 +91,7 @@ public sealed class ForgedClientTests
             while (link.Receive(tick)) { }
             link.Flush();
             return (await server.GetOnlyRow<RunningMatch>()).IsDecided;
-        }, what: "it has ended");
+        }, description: "it has ended");
         Assert.Equal([user.Id],
             await server.Sql<string>($"select owner from record where class = '{Suspension.Class}'"));
     }));
@@ -99,16 +99,16 @@ public sealed class ForgedClientTests
     /// <summary>Returns the next record of the player that reaches the match.</summary>
     static async Task<RuntimePlayer> Next(NetworkLink link)
     {
-        var (tick, heard) = (new TickInput(), default(RuntimePlayer));
+        var (tick, record) = (new TickInput(), default(RuntimePlayer));
         await Wait.Until(() =>
         {
             link.Update(.004);
-            while (heard == null && link.Receive(tick))
+            while (record == null && link.Receive(tick))
                 // The server writes the one in the first tick.
-                if (link.Next > 2) heard = tick.Slots[0].Record as RuntimePlayer;
+                if (link.Next > 2) record = tick.Slots[0].Record as RuntimePlayer;
             link.Flush();
-            return heard != null;
+            return record != null;
         });
-        return heard!;
+        return record!;
     }
 }

@@ -16,7 +16,7 @@ public sealed class MatchTests
     /// <summary>
     /// A player who presses a button in each tick, and now and then sends a command with the next number.
     /// </summary>
-    sealed class Player(NetworkLink link) : IDisposable
+    sealed class InputSender(NetworkLink link) : IDisposable
     {
         const int Ahead = 30;               // ticks: half a second in which the test may stand still
 
@@ -47,14 +47,14 @@ public sealed class MatchTests
         public void Dispose() => link.Dispose();
     }
 
-    static async Task<Player> Enter(Connection connection, EnterMatch seat) =>
+    static async Task<InputSender> Enter(Connection connection, EnterMatch seat) =>
         new(await NetworkLink.Enter(connection, seat, new MatchRules()));
 
     /// <summary>Returns players whose room has begun, and their requests to enter its match.</summary>
     /// <param name="mode">
     /// A match of strangers would be called off after half a minute in which nobody is ready.
     /// </param>
-    static async Task<(Connection Account, EnterMatch Seat)[]> Meet(TestServer server, int players,
+    static async Task<(Connection Account, EnterMatch Seat)[]> CreateMatch(TestServer server, int players,
         MatchModeType mode = MatchModeType.CreateRoom)
     {
         var accounts = new List<Connection>();
@@ -62,20 +62,20 @@ public sealed class MatchTests
         return [.. accounts.Zip(await TestMatchRoom.Of(accounts, mode))];
     }
 
-    static Task Play(IEnumerable<Player> players, Func<bool> until,
-        [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
+    static Task Play(IEnumerable<InputSender> players, Func<bool> until,
+        [CallerArgumentExpression(nameof(until))] string description = "") => Wait.Until(() =>
     {
         if (until()) return true;
         foreach (var player in players) player.Update();
         return false;
-    }, what: what);
+    }, description: description);
 
     [Fact]
     public Task All_players_have_the_same_ticks_after_a_match_has_moved() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await Meet(server, Players + 1);
-        var players = new List<Player>();
+        var all = await CreateMatch(server, Players + 1);
+        var players = new List<InputSender>();
         foreach (var (account, seat) in all)
             players.Add(await Enter(account, seat with { IsSpectator = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
@@ -111,7 +111,7 @@ public sealed class MatchTests
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await Meet(server, 2);
+        var all = await CreateMatch(server, 2);
         using var knows = await Enter(all[0].Account, all[0].Seat);
         await Play([knows], () => Commands(knows.Link.Log, 0).Count > 2);
         knows.IsQuiet = true;
@@ -127,11 +127,11 @@ public sealed class MatchTests
     public Task Server_restores_ticks_that_no_player_has_any_more() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var (account, seat) = (await Meet(server, 1, MatchModeType.AIMatching))[0];
-        int said = 0;
+        var (account, seat) = (await CreateMatch(server, 1, MatchModeType.AIMatching))[0];
+        int commandCount = 0;
         using (var player = await Enter(account, seat))
         {
-            await Play([player], () => (said = Commands(player.Link.Log, 0).Count) > 2);
+            await Play([player], () => (commandCount = Commands(player.Link.Log, 0).Count) > 2);
             int known = player.Link.Log.Count;
             await Play([player], () => player.Link.Log.Count > known + 60);
             player.Link.ReserveSeat();                       // the client ends, but the player hasn't left the match
@@ -139,8 +139,8 @@ public sealed class MatchTests
         await server.Restart();
         using var again = await Enter(account, seat);
         again.IsQuiet = true;
-        await Play([again], () => Commands(again.Link.Log, 0).Count >= said);
-        Assert.Equal(Enumerable.Range(1, said), Commands(again.Link.Log, 0).Take(said));
+        await Play([again], () => Commands(again.Link.Log, 0).Count >= commandCount);
+        Assert.Equal(Enumerable.Range(1, commandCount), Commands(again.Link.Log, 0).Take(commandCount));
     }));
 
     [Fact]
@@ -149,7 +149,7 @@ public sealed class MatchTests
     {
         const int Visits = 20, Lie = 900_000;
         await using var server = await TestServer.Start();
-        var all = await Meet(server, 2);
+        var all = await CreateMatch(server, 2);
         using var player = await Enter(all[0].Account, all[0].Seat);
         using (var liar = await Enter(all[1].Account, all[1].Seat))
         {
@@ -175,18 +175,18 @@ public sealed class MatchTests
     {
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
-        var faults = new List<string>();
+        var errors = new List<string>();
         using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System),
-            LogTests.Into(faults));
+            LogTests.Into(errors));
         var relay = relays.GetByPort(relays.Port);
         var large = new RuntimePlayer { AvatrUrl = new('x', 1000) };            // two of them don't fit into a packet
-        relay.AddMatch(new(match, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(faults))
+        relay.AddMatch(new(match, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(errors))
             { InitialPlayers = [large, large], ApplyChoices = static (_, _) => throw new InvalidOperationException(),
                 GetPaidStake = static _ => Task.FromResult(0) });
         // The player is far away and hasn't confirmed any tick yet.
         using var far = new RawRelayClient(WriteTicket(relay, new(match, match, 0, long.MaxValue), key));
         await Play([], () => far.IsConnected && far.Heard > 10);
-        Assert.Empty(faults);
+        Assert.Empty(errors);
     }
 
     /// <summary>
@@ -199,7 +199,7 @@ public sealed class MatchTests
         var later = !server.Database.Contains('=') ? null : await VelmoraServer.Start(new()
             { Database = server.Database, Port = TestServer.FreePort(), Host = "127.0.0.1",
                 Matches = Directory.CreateTempSubdirectory("velmora").FullName });
-        var all = await Meet(server, 2);
+        var all = await CreateMatch(server, 2);
         using var stays = await Enter(all[0].Account, all[0].Seat);
         using var comesBack = await Enter(all[1].Account, all[1].Seat);
         await Play([stays, comesBack], () => stays.Link.Log.Count > 30);
@@ -214,7 +214,7 @@ public sealed class MatchTests
             && comesBack.Link.DisconnectReason != null);
         Assert.Equal((EnterMatch.OutdatedMatchMessage, EnterMatch.OutdatedMatchMessage),
             (stays.Link.DisconnectReason, comesBack.Link.DisconnectReason));
-        await all[0].Account.Request(new ComeIn());
+        await all[0].Account.Request(new LoadPlayer());
         Assert.Equal(new(), (await all[0].Account.Request(new GetMatchOutcome(stays.Link.Ticket.Match))).Result);
     }));
 
@@ -223,7 +223,7 @@ public sealed class MatchTests
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var (account, seat) = (await Meet(server, 2))[0];
+        var (account, seat) = (await CreateMatch(server, 2))[0];
         string match = (await account.Request(seat)).Match;
         Assert.Equal(match, await account.Request(new GetCurrentMatch()));
         await account.Request(new LeaveMatch(match));
@@ -241,14 +241,14 @@ public sealed class MatchTests
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await Meet(server, 2, MatchModeType.Qualifying);
+        var all = await CreateMatch(server, 2, MatchModeType.Qualifying);
         // The rank is gold, so bots play, although a beginner has entered first.
-        await server.Give(all[1].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);
-        await server.Give(all[1].Account.SignedIn!.User.Id,
+        await server.ChangeRow(all[1].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);
+        await server.ChangeRow(all[1].Account.SignedIn!.User.Id,
             (MatchStatistics battles) => battles.matchData.totalField = 50);
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
-        async Task Refuses(int code, Connection who, EnterMatch enter) =>
-            Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Request(enter))).Code);
+        async Task Refuses(int code, Connection connection, EnterMatch enter) =>
+            Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => connection.Request(enter))).Code);
         await Refuses(CloudError.NotFound, stranger, seat);
         await Refuses(CloudError.Outdated, all[0].Account,
             seat with { Guest = seat.Guest with { Rules = "of last year" } });
@@ -286,7 +286,7 @@ public sealed class MatchTests
     public Task Account_leaves_its_match_when_it_enters_another_one() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await Meet(server, 2);
+        var all = await CreateMatch(server, 2);
         using var left = await Enter(all[0].Account, all[0].Seat);
         using var stays = await Enter(all[1].Account, all[1].Seat);
         await Play([left, stays], () => stays.Link.Log.Count > 30);
@@ -301,7 +301,7 @@ public sealed class MatchTests
     public Task Match_starts_although_a_player_left_before_it_began() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await Meet(server, 2);
+        var all = await CreateMatch(server, 2);
         // The match would begin half a second later.
         using (var first = await Enter(all[0].Account, all[0].Seat))
             await Play([first], () => !first.Link.IsReconnecting);
@@ -313,7 +313,7 @@ public sealed class MatchTests
     public Task Invalid_packets_dont_disturb_a_match() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await Meet(server, 2);
+        var all = await CreateMatch(server, 2);
         using var player = await Enter(all[0].Account, all[0].Seat);
         await Play([player], () => player.Link.Log.Count > 30);
 
@@ -347,7 +347,7 @@ public sealed class MatchTests
         foreach (var stranger in strangers) stranger.Dispose();
 
         // Returns in how many of the last 60 ticks the player's input was there.
-        static int Heard(Player player)
+        static int Heard(InputSender player)
         {
             var tick = new TickInput();
             var log = player.Link.Log;
@@ -365,8 +365,8 @@ public sealed class MatchTests
     public Task Oversized_player_record_doesnt_end_the_match() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await Meet(server, 2);
-        await server.Give(all[0].Account.SignedIn!.User.Id,
+        var all = await CreateMatch(server, 2);
+        await server.ChangeRow(all[0].Account.SignedIn!.User.Id,
             (Account account) => account.userAvatar = new string('x', 20_000));
         using var large = await Enter(all[0].Account, all[0].Seat);
         using var other = await Enter(all[1].Account, all[1].Seat);
@@ -420,9 +420,9 @@ public sealed class MatchTests
         if (Environment.ProcessorCount == 1) return;            // there is one port for each core
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
-        var faults = new List<string>();
+        var errors = new List<string>();
         using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System),
-            LogTests.Into(faults));
+            LogTests.Into(errors));
         var first = relays.GetByPort(relays.Port);
         for (int i = 0; i < RelayPorts.MatchesPerPort; i++) Host(first, $"{i:x24}");
         await Wait.Until(() => relays.Matches >= RelayPorts.MatchesPerPort);
@@ -440,14 +440,14 @@ public sealed class MatchTests
         relays.CloseMovedMatch(match, moves: 2);
         await Play([], () => !guests.Any(g => g.IsConnected));
         Assert.DoesNotContain(match, await relays.GetRunning());
-        Assert.Empty(faults);
+        Assert.Empty(errors);
         foreach (var guest in guests) guest.Dispose();
 
         RawRelayClient Enter(RelayPort relay, string match, int slot, string player) =>
             new(WriteTicket(relay, new(match, player, slot, long.MaxValue), key));
 
         void Host(RelayPort relay, string id) =>
-            relay.AddMatch(new(id, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(faults))
+            relay.AddMatch(new(id, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(errors))
                 { Moves = 1, ApplyChoices = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]),
                     GetPaidStake = static _ => Task.FromResult(0) });
     }

@@ -13,8 +13,8 @@ public sealed class SavedTicksTests
     public async Task Saved_ticks_survive_an_incomplete_write_and_are_locked_while_a_server_uses_them()
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
-        var faults = new List<string>();
-        SavedMatches Open() => new(folder.FullName, LogTests.Into(faults));
+        var errors = new List<string>();
+        SavedMatches Open() => new(folder.FullName, LogTests.Into(errors));
 
         var first = Open();
         var match = Play(new(rules, key), first.Get("m"), 150);
@@ -48,7 +48,7 @@ public sealed class SavedTicksTests
             last.Get("m").Delete();
         }
         Assert.Empty(folder.GetFiles());
-        Assert.Empty(faults);
+        Assert.Empty(errors);
         folder.Delete(true);
 
         async Task<SignedTicks> Read()

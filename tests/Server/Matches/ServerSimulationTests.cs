@@ -17,7 +17,7 @@ public sealed class ServerSimulationTests
     const int Haste = 20, Begun = 60 * 60;
 
     /// <summary>A player who chooses a hero and can send anything else.</summary>
-    internal sealed class Player(MatchClock time, Connection account, NetworkLink link, HeroInfo hero) : IDisposable
+    internal sealed class TestPlayer(MatchClock time, Connection account, NetworkLink link, HeroInfo hero) : IDisposable
     {
         /// <summary>
         /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even when the test stands
@@ -39,9 +39,9 @@ public sealed class ServerSimulationTests
         /// <summary>
         /// The last record of the player that has reached the match, except for the one in its first tick.
         /// </summary>
-        public RuntimePlayer? Heard { get; private set; }
+        public RuntimePlayer? ReceivedRecord { get; private set; }
 
-        public static Task<Player> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) =>
+        public static Task<TestPlayer> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) =>
             server.MatchTime.WaitFor(async () =>
         {
             var link = await NetworkLink.Enter(account, seat, new MatchRules());
@@ -50,10 +50,10 @@ public sealed class ServerSimulationTests
                 link.Update(0);                 // connects again if it fails
                 return !link.IsReconnecting;
             });
-            return new Player(server.MatchTime, account, link, hero);
+            return new TestPlayer(server.MatchTime, account, link, hero);
         });
 
-        public void Say(bool isReady) =>
+        public void SendRecord(bool isReady) =>
             link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady,
                 Lock = !isReady });
 
@@ -62,7 +62,8 @@ public sealed class ServerSimulationTests
             time.KeepRunning();
             link.Update(.004);
             while (link.Receive(closed))
-                if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record) Heard = record;
+                if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record)
+                    ReceivedRecord = record;
             for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick += Step)
                 link.SendInput(link.Ticket.Slot, tick, attack);
             link.Flush();
@@ -77,25 +78,26 @@ public sealed class ServerSimulationTests
         }
     }
 
-    static Task Play(Player[] players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "") =>
+    static Task Play(TestPlayer[] players, Func<bool> until,
+        [CallerArgumentExpression(nameof(until))] string description = "") =>
         Wait.Until(() =>
     {
         if (until()) return true;
         foreach (var player in players) player.Update();
         return false;
-    }, () => $"The match has {players[0].Link.Log.Count} ticks. {players[0].Link.DisconnectReason}", what);
+    }, () => $"The match has {players[0].Link.Log.Count} ticks. {players[0].Link.DisconnectReason}", description);
 
     /// <summary>Starts a match without a time limit for players with 1000 tickets each.</summary>
     /// <param name="late">How many of them aren't ready.</param>
     /// <param name="comes">False: those don't even come.</param>
-    static async Task<(TestServer, Player[])> Begin(MatchModeType mode, int count, int late = 0, bool comes = true)
+    static async Task<(TestServer, TestPlayer[])> Begin(MatchModeType mode, int count, int late = 0, bool comes = true)
     {
         var server = await TestServer.Start(speed: Haste);
         var accounts = new List<Connection>();
         for (int i = 0; i < count; i++)
         {
             accounts.Add((await server.Enter()).Item1);
-            await server.Give(accounts[i].SignedIn!.User.Id, (Account account) => account.cash = 1000);
+            await server.ChangeRow(accounts[i].SignedIn!.User.Id, (Account account) => account.cash = 1000);
         }
         var content = GameContent.Content;
         var heroes = content.Heroes.Where(hero => hero.Price == null).ToArray();
@@ -103,17 +105,17 @@ public sealed class ServerSimulationTests
         // All at once, because they have a second and a half to be ready.
         int first = comes ? 0 : late;
         var players = await Task.WhenAll(
-            accounts.Skip(first).Select((account, i) => Player.Enter(server, account, seats[first + i],
+            accounts.Skip(first).Select((account, i) => TestPlayer.Enter(server, account, seats[first + i],
                 heroes[(first + i) % heroes.Length])));
         for (int i = 0; i < players.Length; i++)
         {
-            players[i].Say(isReady: first + i >= late);
-            if (late == 0) players[i].Say(isReady: false);             // locks the hero
+            players[i].SendRecord(isReady: first + i >= late);
+            if (late == 0) players[i].SendRecord(isReady: false);             // locks the hero
         }
         return (server, players);
     }
 
-    static Task<ActionResult<MatchOutcome>> End(Player player) => End(player.Account, player.Link.Ticket.Match);
+    static Task<ActionResult<MatchOutcome>> End(TestPlayer player) => End(player.Account, player.Link.Ticket.Match);
 
     internal static async Task<ActionResult<MatchOutcome>> End(Connection account, string match)
     {
@@ -121,7 +123,7 @@ public sealed class ServerSimulationTests
         await Wait.Until(async () =>
         {
             try { done = await account.Request(new GetMatchOutcome(match)); }
-            catch (CloudException later) when (later.Code == CloudError.TryLater) { }
+            catch (CloudException exception) when (exception.Code == CloudError.TryLater) { }
             return done != null;
         });
         return done!;
@@ -136,7 +138,7 @@ public sealed class ServerSimulationTests
         await using var server = await TestServer.Start(speed: 5 * Haste);
         var (account, _) = await server.Enter();
         var content = GameContent.Content;
-        using var player = await Player.Enter(server, account,
+        using var player = await TestPlayer.Enter(server, account,
             (await TestMatchRoom.Of([account], MatchModeType.Matching, rules: content.Fingerprint))[0],
             content.Heroes[0]);
         await Play([player], () => player.Link.DisconnectReason != null);
@@ -154,7 +156,7 @@ public sealed class ServerSimulationTests
         var (server, players) = await Begin(MatchModeType.Qualifying, 2);
         await using var _ = server;
         foreach (var player in players)
-            await server.Give(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
+            await server.ChangeRow(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
         using var data = new DataCopy(DataFolder.Find());
         // An update after the match has begun.
@@ -164,7 +166,7 @@ public sealed class ServerSimulationTests
         {
             // They play until the server has stopped, however long that takes, because a minute of the match passes in
             // three seconds.
-            var away = new HashSet<Player>();
+            var away = new HashSet<TestPlayer>();
             await Play(players, () =>
             {
                 away.UnionWith(players.Where(static p => p.Link.IsReconnecting));
@@ -213,21 +215,21 @@ public sealed class ServerSimulationTests
     {
         await using var server = await TestServer.Start(speed: Haste);
         Connection[] accounts = [(await server.Enter()).Item1, (await server.Enter()).Item1];
-        foreach (var account in accounts) await account.Request(new ComeIn());
+        foreach (var account in accounts) await account.Request(new LoadPlayer());
         var seats = await TestMatchRoom.Of(accounts, mode);
         var heroes = GameContent.Content.Heroes.Where(hero => hero.Price == null).ToArray();
-        using var early = await Player.Enter(server, accounts[0], seats[0], heroes[0]);
-        early.Say(isReady: false);
+        using var early = await TestPlayer.Enter(server, accounts[0], seats[0], heroes[0]);
+        early.SendRecord(isReady: false);
         await Play([early], () => early.Link.Log.Count > minutes * Begun);
-        using var late = await Player.Enter(server, accounts[1], seats[1], heroes[1]);
-        late.Say(isReady: false);
+        using var late = await TestPlayer.Enter(server, accounts[1], seats[1], heroes[1]);
+        late.SendRecord(isReady: false);
         await Play([early, late], () => late.Link.Log.Count > minutes * Begun + Begun * 2 / 3);
         early.Link.SendCommand(early.Link.Ticket.Slot, tick: 0,
             new SurrenderCommand { IsSurrender = true, IsAgree = true });
         var end = End(late);
         await Play([early, late], () => end.IsCompleted);
-        var (got, rows) = await end;
-        Assert.Equal((isPaid, isPaid), (got.Coin > 0, got.Xp > 0));
+        var (outcome, rows) = await end;
+        Assert.Equal((isPaid, isPaid), (outcome.Coin > 0, outcome.Xp > 0));
         Assert.Equal(1, new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>()
             .totalField);
         Assert.True(new Row((await late.Account.Request(new FindRows(new RowQuery(MatchHistoryEntry.Class).Where("userId",
@@ -248,21 +250,21 @@ public sealed class ServerSimulationTests
         var content = GameContent.Content;
         var (hero, piece) = (content.Heroes[0], content.Assets.All<InheritInfoAsset>().First());
         InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
-        await server.Give(user.Id, HeirloomInventory.Class,
+        await server.ChangeRow(user.Id, HeirloomInventory.Class,
             new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(),
                 new() { ids = [piece.PieceId] } } });
         Heirlooms.SumAttributes([piece.PieceId], owned,
             new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
-        using (var before = await Player.Enter(server, account, seat, hero))
+        using (var before = await TestPlayer.Enter(server, account, seat, hero))
         {
             before.Link.SendRecord(0, new PlayerChoice { HeroIndex = hero.Index, Page = 1, Lock = true });
             await Play([before], () => before.Link.Log.Count > Begun);
             before.Link.ReserveSeat();
         }
-        using var after = await Player.Enter(server, account, seat, hero);
+        using var after = await TestPlayer.Enter(server, account, seat, hero);
         after.Link.SendRecord(0, new PlayerChoice());
-        await Play([after], () => after.Heard != null && after.Link.Log.Count > Begun * 5 / 4);
+        await Play([after], () => after.ReceivedRecord != null && after.Link.Log.Count > Begun * 5 / 4);
 
         using var frame = content.NewMatch(after.Link.Config).FirstFrame();
         var tick = new TickInput();
@@ -271,9 +273,9 @@ public sealed class ServerSimulationTests
             after.Link.Log.Read(after.Link.Log[i], tick);
             frame.Step(tick, verified: true);
         }
-        var held = frame.GetPlayerData(0)!;
-        Assert.Equal((GamePlayStatus.Game, hero.Index), (frame.Global.Status, held.HeroIndex));
-        Assert.Equal(Heirlooms.ApplyTo(held, worn), held);
+        var known = frame.GetPlayerData(0)!;
+        Assert.Equal((GamePlayStatus.Game, hero.Index), (frame.Global.Status, known.HeroIndex));
+        Assert.Equal(Heirlooms.ApplyTo(known, worn), known);
     }));
 
     [Fact]
@@ -281,23 +283,23 @@ public sealed class ServerSimulationTests
     {
         await using var server = await TestServer.Start();
         var (account, _) = await server.Enter();
-        await account.Request(new ComeIn());
+        await account.Request(new LoadPlayer());
         var hero = GameContent.Content.Heroes.First(static hero => hero.Price == null);
-        using var player = await Player.Enter(server, account,
+        using var player = await TestPlayer.Enter(server, account,
             (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], hero);
         int said = 0;
-        while (player.Heard == null)
+        while (player.ReceivedRecord == null)
         {
             await Play([player], () => !player.Link.IsReconnecting);
             await server.Sql<int>("alter table record rename to away");
             player.Update();                            // reads what has happened meanwhile
             said = player.Link.Log.Count;
-            player.Say(isReady: false);
+            player.SendRecord(isReady: false);
             // On a busy machine the connection may break, and a new one needs the accounts.
-            await Play([player], () => player.Heard != null || player.Link.IsReconnecting);
+            await Play([player], () => player.ReceivedRecord != null || player.Link.IsReconnecting);
             await server.Sql<int>("alter table away rename to record");
         }
-        Assert.Equal((hero.Index, true), (player.Heard.HeroIndex, player.Heard.Lock));
+        Assert.Equal((hero.Index, true), (player.ReceivedRecord.HeroIndex, player.ReceivedRecord.Lock));
         Assert.InRange(player.Link.Log.Count - said, 1, 10 * RelayPackets.TicksPerSecond);
     }));
 
@@ -317,7 +319,8 @@ public sealed class ServerSimulationTests
         await using var _ = server;
         if (how == "says no") players[0].Link.SendCommand(players[0].Link.Ticket.Slot, tick: 0,
             new SurrenderCommand { IsRefuse = true });
-        await Play(players, () => players.All(p => p.Heard != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
+        await Play(players,
+            () => players.All(p => p.ReceivedRecord != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
         (string Owner, string Data, long At)[] suspended = [];
         await Wait.Until(async () =>
@@ -342,7 +345,7 @@ public sealed class ServerSimulationTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
-        await mimi.Request(new ComeIn());
+        await mimi.Request(new LoadPlayer());
         foreach (string match in (string[])["m", "n"]) await server.InsertSeat(match, user.Id);
         byte[] config = new RuntimeConfig().ToByteArray();
         await server.InsertRow("m", new("gone", "", 0, [], config, []));
@@ -374,7 +377,8 @@ public sealed class ServerSimulationTests
         const int Learning = 6, Six = 6;
         await using var server = await TestServer.Start();
         var (stays, leaves) = (await server.Enter(), await server.Enter());
-        foreach (var one in (Connection[])[stays.Item1, leaves.Item1]) await one.Request(new ComeIn());
+        foreach (var connection in (Connection[])[stays.Item1, leaves.Item1])
+            await connection.Request(new LoadPlayer());
         for (int i = 0; i <= Learning; i++)
         {
             Assert.Equal(FairPlay.FullCredit, await Credit());
@@ -400,7 +404,7 @@ public sealed class ServerSimulationTests
         var (mimi, user) = await server.Enter();
         await server.InsertSeat("m", user.Id);
         await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0], [], []));
-        await mimi.Request(new ComeIn());
+        await mimi.Request(new LoadPlayer());
     }
 
     [Fact]
@@ -408,11 +412,11 @@ public sealed class ServerSimulationTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        await mimi.Request(new ComeIn());
+        await mimi.Request(new LoadPlayer());
         await server.InsertRow("runs", new("", "", 0, [], [], []));
         foreach (string match in (string[])["lost", "runs"]) await server.InsertSeat(match, user.Id, paid: 100);
         for (int i = 0; i < 2; i++)
-            Assert.Equal(100, new Row((await mimi.Request(new ComeIn())).Own.Single(row =>
+            Assert.Equal(100, new Row((await mimi.Request(new LoadPlayer())).Own.Single(row =>
                 row.Class == Account.Class)).As<Account>().cash);
     }
 
@@ -422,7 +426,7 @@ public sealed class ServerSimulationTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        await server.Give(user.Id, (Account account) => account.cash = 1000);
+        await server.ChangeRow(user.Id, (Account account) => account.cash = 1000);
         await server.InsertSeat("m", user.Id);
         await mimi.Request(new Raise("m", 500));
         await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],
@@ -430,10 +434,10 @@ public sealed class ServerSimulationTests
                 .Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0,
                     i == 0 ? 200 : 0, [], IsRemote: true))],
                 [new(user.Id, true, true, false, 0, 0)]));
-        var (got, rows) = await mimi.Request(new GetMatchOutcome("m"));
+        var (outcome, rows) = await mimi.Request(new GetMatchOutcome("m"));
         // The player gets 480 out of the pot and has paid 200 into it.
         Assert.Equal((280, 1000 + 280),
-            (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
+            (outcome.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
     }
 
     /// <summary>The player keeps changing the hero, and pays into the pot meanwhile.</summary>
@@ -445,7 +449,7 @@ public sealed class ServerSimulationTests
         await using var running = server;
         using var player = players[0];
         await player.Account.Request(new Raise(player.Link.Ticket.Match, Stake));
-        for (int i = 0; i < Choices; i++) player.Say(isReady: false);
+        for (int i = 0; i < Choices; i++) player.SendRecord(isReady: false);
         player.Link.SendCommand(player.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = Stake });
         await Play(players, () => player.Link.Log.Count > Begun);
         var tick = new TickInput();

@@ -11,7 +11,7 @@ public sealed class RoomOutageTests
     {
         await using var servers = await ServerProcesses.Start();
         await using var clients = new TestRoomClients();
-        var all = await clients.Gather(Rooms * Members, servers.From);
+        var all = await clients.ConnectMany(Rooms * Members, servers.From);
         for (int i = 0; i < all.Length; i++)
             all[i].Client.JoinOrCreateRoom("room" + i % Rooms, new(Members) { PlayerTtl = 600_000 });
         await clients.Until(() => all.All(c => c.Client.InRoom && c.Room.PlayerCount == Members));

@@ -10,7 +10,7 @@ public sealed class RoomScriptTests
         new(players) { Properties = new() { { "C5", level }, { "seed", 7 } }, LobbyProperties = ["C5"],
             PlayerTtl = 600_000 };
 
-    static RoomSearch Of(int level, int players = 6) => new(players, new() { { "C5", level } });
+    static RoomSearch CreateSearch(int level, int players = 6) => new(players, new() { { "C5", level } });
 
     [Theory, InlineData(false), InlineData(true)]
     public async Task Room_events_reach_all_members_even_across_server_failures(bool isKilled)
@@ -25,14 +25,15 @@ public sealed class RoomScriptTests
         await Step(() => all.ForEach(client => client.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready",
             "Felix: ready");
 
-        await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2), Options(2)), "Mimi: creates the room",
+        await Step(() => mimi.Client.JoinRandomOrCreateRoom(CreateSearch(2), Options(2)), "Mimi: creates the room",
             "Mimi: is in room 1 with Mimi!");
-        await Step(() => luna.Client.JoinRandomOrCreateRoom(Of(4), Options(4)), "Luna: creates the room",
+        await Step(() => luna.Client.JoinRandomOrCreateRoom(CreateSearch(4), Options(4)), "Luna: creates the room",
             "Luna: is in room 2 with Luna!");
-        await Step(() => felix.Client.JoinRandomOrCreateRoom(Of(4, players: 3), Options(4, players: 3)),
+        await Step(() => felix.Client.JoinRandomOrCreateRoom(CreateSearch(4, players: 3), Options(4, players: 3)),
             "Felix: creates the room", "Felix: is in room 3 with Felix!");
-        foreach (var (search, owner, number) in new[] { (Of(4), "Luna", 2), (Of(2, players: 0), "Mimi", 1),
-            (Of(4, players: 3), "Felix", 3) })
+        foreach (var (search, owner, number) in new[] { (CreateSearch(4), "Luna", 2),
+            (CreateSearch(2, players: 0), "Mimi", 1),
+            (CreateSearch(4, players: 3), "Felix", 3) })
         {
             await Step(() => tom.Client.JoinRandomOrCreateRoom(search, Options(4)), $"{owner}: Tom joins",
                 $"Tom: is in room {number} with {owner}! Tom");
@@ -42,10 +43,10 @@ public sealed class RoomScriptTests
             "Felix: has left");
         await Kill();
 
-        await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)),
+        await Step(() => mimi.Client.JoinRandomOrCreateRoom(CreateSearch(2, players: 3), Options(2, players: 3)),
             "Mimi: creates the room", "Mimi: is in room 4 with Mimi!");
         string room = mimi.Room.Name;
-        await Step(() => tom.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)),
+        await Step(() => tom.Client.JoinRandomOrCreateRoom(CreateSearch(2, players: 3), Options(2, players: 3)),
             "Mimi: Tom joins", "Tom: is in room 4 with Mimi! Tom");
         await Step(() => luna.Client.JoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins",
             "Luna: is in room 4 with Mimi! Tom Luna");

@@ -29,10 +29,10 @@ public sealed class RoomTests
         }
         await clients.Until(() => tom.Room.Properties.Int("n") == 49 && mimi.Room.Properties.Int("n") == 49);
         await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.Int("n") == 49);
-        foreach (string what in (string[])["Tom: room n=", "Mimi: room n=", "Mimi: Tom n="])
+        foreach (string prefix in (string[])["Tom: room n=", "Mimi: room n=", "Mimi: Tom n="])
         {
-            int[] seen = [.. clients.Log.Where(line => line.StartsWith(what))
-                .Select(line => int.Parse(line[what.Length..]))];
+            int[] seen = [.. clients.Log.Where(line => line.StartsWith(prefix))
+                .Select(line => int.Parse(line[prefix.Length..]))];
             Assert.Equal(seen.Distinct().Order(), seen);
         }
     }
@@ -56,7 +56,7 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var all = await clients.Gather(3, _ => [server.Address]);
+        var all = await clients.ConnectMany(3, _ => [server.Address]);
         foreach (var client in all) client.Client.JoinOrCreateRoom("box", new(6));
         await clients.Until(() => all.All(c => c.Client.InRoom));
         for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n",
@@ -93,15 +93,15 @@ public sealed class RoomTests
     public async Task Directory_sends_nobody_to_a_closed_room_that_a_player_was_about_to_enter()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
-        string room = await Seek("Mimi", 1);
-        Assert.Equal(room, await Seek("Tom", 1));
+        string room = await FindRoom("Mimi", 1);
+        Assert.Equal(room, await FindRoom("Tom", 1));
         var seen = new RoomSummary(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "",
             [new("Mimi", default, 1, 1, IsAway: false)]);
         await directory.UpdateRoom(seen);
         await directory.UpdateRoom(seen with { StateNumber = 2, IsClosed = true, Seats = [] });
-        Assert.NotEqual(room, await Seek("Tom", 2));
+        Assert.NotEqual(room, await FindRoom("Tom", 2));
 
-        async Task<string> Seek(string accountId, long number) =>
+        async Task<string> FindRoom(string accountId, long number) =>
             (await directory.FindRoom(accountId, new(new("eu", "", default, 1), number, JoinMethod.JoinRandomOrCreate,
                 Search: new(6, []), Options: new(6)),
                 null, [])).Room;
@@ -140,22 +140,22 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var all = await clients.Gather(5, _ => [server.Address]);
+        var all = await clients.ConnectMany(5, _ => [server.Address]);
         foreach (var client in all) client.Client.JoinOrCreateRoom("duel",
             new(5) { Properties = new() { { RoomProperties.Mode, MatchModeType.Solo } } });
         await clients.Until(() => all.All(c => c.Client.InRoom));
         var random = new Random(7);
         for (int i = 0; i < 40; i++)
         {
-            int[] sides = await Ask(i, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam,
+            int[] sides = await RequestSeats(i, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam,
                 () => random.Next(3));
             Assert.True(sides.Count(s => s == 0) <= 1 && sides.Count(s => s == 1) <= 1, string.Join(' ', sides));
             if (i == 0) Assert.Equal([0, 1, 2, 2, 2], sides.Order());
         }
-        await Ask(40, TeamSelectEntrance.SwitchTeam, static () => PlayerProperties.SpectatorSide);
+        await RequestSeats(40, TeamSelectEntrance.SwitchTeam, static () => PlayerProperties.SpectatorSide);
         foreach (var client in all) client.Room.SetProperties(new() { { RoomProperties.HasStarted, true } });
         await clients.Until(() => all.All(static c => c.Room.Properties.Get(RoomProperties.HasStarted)));
-        Assert.All(await Ask(41, TeamSelectEntrance.OnJoin, static () => 0),
+        Assert.All(await RequestSeats(41, TeamSelectEntrance.OnJoin, static () => 0),
             static side => Assert.Equal(PlayerProperties.SpectatorSide, side));
 
         foreach (var client in all) client.Client.LeaveRoom();
@@ -180,7 +180,7 @@ public sealed class RoomTests
         static string[] Seats(TestRoomClient client) =>
             [.. RoomProperties.FriendSeats.Select(client.Room.Properties.Get)];
 
-        async Task<int[]> Ask(int round, TeamSelectEntrance how, Func<int> side)
+        async Task<int[]> RequestSeats(int round, TeamSelectEntrance how, Func<int> side)
         {
             foreach (var client in all)
                 client.Client.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side() },
@@ -290,11 +290,11 @@ public sealed class RoomTests
         await using var server = await TestServer.Start(clock);
         var (mimi, _) = await server.Enter();
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
-        var open = new SeekRoom(client, 1, JoinMethod.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
+        var open = new JoinRoom(client, 1, JoinMethod.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
         int seat = (await mimi.Request(open)).Players.Single().Number;
         clock.Passed = TimeSpan.FromSeconds(20);
         await Wait.Until(async () => JsonSerializer.Deserialize<ServerRoom>((await server.Sql<string>("select data from room")).Single(), CloudJson.Options)!
-            .Members.Single().AwaySince > 0, what: "the player counts as away");
+            .Members.Single().AwaySince > 0, description: "the player counts as away");
         Assert.Equal(seat, (await mimi.Request(open)).Players.Single().Number);
         await mimi.Request(new LeaveRoom(client, "box", KeepsSeat: true));
         // The player has left, so this isn't a repeated request any more.
@@ -308,22 +308,22 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
         var (tom, user) = await server.Enter();
-        foreach (var one in (Connection[])[mimi, tom]) await one.Request(new ComeIn());
+        foreach (var connection in (Connection[])[mimi, tom]) await connection.Request(new LoadPlayer());
         string home = RoomProperties.NewName();
-        long asked = 0;
-        RoomClientIdentity Guest(Connection who, int run) => new("eu", "", who.Id, run);
-        await mimi.Request(new SeekRoom(Guest(mimi, 1), ++asked, JoinMethod.Create, home, Options: new(3)
+        long requestCount = 0;
+        RoomClientIdentity Guest(Connection connection, int run) => new("eu", "", connection.Id, run);
+        await mimi.Request(new JoinRoom(Guest(mimi, 1), ++requestCount, JoinMethod.Create, home, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
             Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
                 { RoomProperties.Mode, MatchModeType.Matching },
                 { RoomProperties.Invited, [user.Id] } }
         }));
-        await tom.Request(new SeekRoom(Guest(tom, 1), ++asked, JoinMethod.Join, home));
+        await tom.Request(new JoinRoom(Guest(tom, 1), ++requestCount, JoinMethod.Join, home));
         await mimi.Request(new UpdateRoom(Guest(mimi, 1), home,
-            [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
-        Task<RoomState> Search(Connection who, int run) =>
-            who.Request(new SeekRoom(Guest(who, run), ++asked, JoinMethod.Match,
+            [new(++requestCount, new() { { RoomProperties.IsSearching, true } })]));
+        Task<RoomState> Search(Connection connection, int run) =>
+            connection.Request(new JoinRoom(Guest(connection, run), ++requestCount, JoinMethod.Match,
                 Match: new((int)MatchModeType.Matching, home)));
         string there = (await Search(mimi, 1)).Name;
         Assert.Equal(there, (await Search(tom, 1)).Name);
@@ -336,16 +336,17 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
-        SeekRoom Seek(int run, JoinMethod how) =>
-            new(new("eu", "", mimi.Id, run), run, how, "box", Options: new(2) { PlayerTtl = 60_000 });
-        await mimi.Request(Seek(1, JoinMethod.Create));
+        JoinRoom CreateRequest(int run, JoinMethod method) =>
+            new(new("eu", "", mimi.Id, run), run, method, "box", Options: new(2) { PlayerTtl = 60_000 });
+        await mimi.Request(CreateRequest(1, JoinMethod.Create));
         Assert.Equal((int)JoinFailure.JoinFailedFoundInactiveJoiner,
-            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(Seek(2, JoinMethod.Create)))).Code);
-        Assert.False((await mimi.Request(Seek(3, JoinMethod.Rejoin))).IsNew);
+            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(CreateRequest(2, JoinMethod.Create)))).Code);
+        Assert.False((await mimi.Request(CreateRequest(3, JoinMethod.Rejoin))).IsNew);
         string any = (await mimi.Request(Any(4))).Name;
         Assert.Equal(any, (await mimi.Request(Any(5))).Name);
 
-        SeekRoom Any(int run) => Seek(run, JoinMethod.JoinRandomOrCreate) with { Name = null, Search = new(2, []) };
+        JoinRoom Any(int run) => CreateRequest(run, JoinMethod.JoinRandomOrCreate) with { Name = null,
+            Search = new(2, []) };
     }
 
     /// <summary>
@@ -359,27 +360,29 @@ public sealed class RoomTests
         var (mimi, leader) = await server.Enter();
         var (tom, user) = await server.Enter();
         string room = RoomProperties.NewName();
-        long asked = 0;
-        await Seek(mimi, JoinMethod.Create);
-        await Seek(tom, JoinMethod.Join);
-        if (where == "in a match") await Write(mimi, new(++asked, new() { { RoomProperties.IsSearching, true } }));
+        long requestCount = 0;
+        await JoinRoom(mimi, JoinMethod.Create);
+        await JoinRoom(tom, JoinMethod.Join);
+        if (where == "in a match")
+            await Write(mimi, new(++requestCount, new() { { RoomProperties.IsSearching, true } }));
         await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away",
             EndsFriendsSearch: where == "at home"));
         foreach (string line in (string[])["miau", "miau"])
-            await Write(tom, new(++asked, new() { { PlayerProperties.ChatText, line } }, IsAboutPlayer: true));
+            await Write(tom, new(++requestCount, new() { { PlayerProperties.ChatText, line } }, IsAboutPlayer: true));
         bool isBack = where != "at home";
         for (int i = 0; i < 2; i++)                                    // the first response is lost with the connection
         {
-            var now = await Seek(mimi, i == 1 || where == "away" ? JoinMethod.Rejoin : JoinMethod.Join);
+            var now = await JoinRoom(mimi, i == 1 || where == "away" ? JoinMethod.Rejoin : JoinMethod.Join);
             Assert.Equal(isBack ? ["miau", "miau"] : [], now.RecentMessages.Select(static word => word.Text));
-            Assert.Equal(isBack, now.Master == now.Player(leader.Id)!.Number);
+            Assert.Equal(isBack, now.Master == now.FindMember(leader.Id)!.Number);
             await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: true));
         }
 
-        static RoomClientIdentity Guest(Connection who) => new("eu", "", who.Id, 1);
-        Task Write(Connection who, RoomUpdate write) => who.Request(new UpdateRoom(Guest(who), room, [write]));
-        Task<RoomState> Seek(Connection who, JoinMethod how) =>
-            who.Request(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
+        static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
+        Task Write(Connection connection, RoomUpdate write) =>
+            connection.Request(new UpdateRoom(Guest(connection), room, [write]));
+        Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
+            connection.Request(new JoinRoom(Guest(connection), ++requestCount, method, room, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
             Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
@@ -395,29 +398,29 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         var ((mimi, _), (tom, _), (luna, user)) = (await server.Enter(), await server.Enter(), await server.Enter());
         await mimi.Request(new BlockPlayer(user.Id, true));
-        var (room, asked) = (RoomProperties.NewName(), 0);
-        await Seek(mimi, JoinMethod.Create);
-        await Seek(tom, JoinMethod.Join);
+        var (room, requestCount) = (RoomProperties.NewName(), 0);
+        await JoinRoom(mimi, JoinMethod.Create);
+        await JoinRoom(tom, JoinMethod.Join);
         for (int i = 0; i < 2; i++)                                        // each change of the block list takes effect
         {
             Assert.Equal((int)JoinFailure.GameClosed,
-                (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, JoinMethod.Join))).Code);
+                (await Assert.ThrowsAsync<CloudException>(() => JoinRoom(luna, JoinMethod.Join))).Code);
             await mimi.Request(new BlockPlayer(user.Id, false));
-            await Seek(luna, JoinMethod.Join);
+            await JoinRoom(luna, JoinMethod.Join);
             await luna.Request(new LeaveRoom(Guest(luna), room, KeepsSeat: false));
             await mimi.Request(new BlockPlayer(user.Id, true));
         }
         await mimi.Request(new UpdateRoom(Guest(mimi), room,
-            [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
+            [new(++requestCount, new() { { RoomProperties.IsSearching, true } })]));
         await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: false));
-        await Seek(luna, JoinMethod.Join);
+        await JoinRoom(luna, JoinMethod.Join);
         await luna.Request(new UpdateRoom(Guest(luna), room,
-            [new(++asked, new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
-        Assert.Single((await tom.Request(new HearRooms(Guest(tom), room))).Room!.RecentMessages);
+            [new(++requestCount, new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
+        Assert.Single((await tom.Request(new PollRooms(Guest(tom), room))).Room!.RecentMessages);
 
-        static RoomClientIdentity Guest(Connection who) => new("eu", "", who.Id, 1);
-        Task<RoomState> Seek(Connection who, JoinMethod how) =>
-            who.Request(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
+        static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
+        Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
+            connection.Request(new JoinRoom(Guest(connection), ++requestCount, method, room, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
             Properties = new()
@@ -439,13 +442,13 @@ public sealed class RoomTests
         string room = RoomProperties.NameForKey("314159");
         var seat = (await Tools.TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: room))[0];
         await mimi.Request(seat);
-        var open = new SeekRoom(new("eu", "", tom.Id, 1), 1, JoinMethod.Create, room, Options: new(10));
+        var open = new JoinRoom(new("eu", "", tom.Id, 1), 1, JoinMethod.Create, room, Options: new(10));
         Assert.Equal((int)JoinFailure.GameIdAlreadyExists,
             (await Assert.ThrowsAsync<CloudException>(() => tom.Request(open))).Code);
         string[] match = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
-        await Wait.Until(async () => !await Tools.Tricks.IsAccepted(mimi, new HearRooms(seat.Guest, room)),
-            what: "the room is closed");
+        await Wait.Until(async () => !await Tools.Tricks.IsAccepted(mimi, new PollRooms(seat.Guest, room)),
+            description: "the room is closed");
         Assert.True((await tom.Request(open)).IsNew);
     }
 
@@ -467,8 +470,8 @@ public sealed class RoomTests
         });
         await Wait.Until(async () => (await server.Sql<long>($"""
             select count(*) from pg_stat_activity where wait_event_type = 'Lock' and query like '%{nameof(RunningMatch.IsDecided)}%'
-            """)).Single() > 0, what: "the room checks whether its match has ended");
-        try { await mimi.Request(new HearRooms(seat.Guest, "room")); }
+            """)).Single() > 0, description: "the room checks whether its match has ended");
+        try { await mimi.Request(new PollRooms(seat.Guest, "room")); }
         finally { end.SetResult(); }
         await hangs;
     }

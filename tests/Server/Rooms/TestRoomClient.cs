@@ -26,7 +26,7 @@ sealed class TestRoomClients : IAsyncDisposable
     }
 
     /// <summary>Signs in and connects several players at once, each to their own servers.</summary>
-    public async Task<TestRoomClient[]> Gather(int count, Func<int, Uri[]> servers)
+    public async Task<TestRoomClient[]> ConnectMany(int count, Func<int, Uri[]> servers)
     {
         var come = await Task.WhenAll(Enumerable.Range(0, count).Select(i => Enter("cat" + i, servers(i))));
         foreach (var client in come) client.Connect();
@@ -44,20 +44,20 @@ sealed class TestRoomClients : IAsyncDisposable
     public async Task<TestRoomClient> Enter(string name, DeviceKey key, Connection connection)
     {
         var user = (await connection.SignIn(key, "test", new() { ["openid"] = name }, name)).User;
-        await connection.Request(new ComeIn());
+        await connection.Request(new LoadPlayer());
         var client = new TestRoomClient(this, name, connection, user.Id) { Key = key };
         lock (all) all.Add(client);
         return client;
     }
 
     /// <summary>Lets time pass for all players until the condition is true.</summary>
-    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
+    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
         Wait.Until(() =>
     {
         if (condition()) return true;
         foreach (var client in all.ToArray()) client.Client.DispatchEvents();
         return false;
-    }, () => string.Join('\n', Log), what);
+    }, () => string.Join('\n', Log), description);
 
     public async ValueTask DisposeAsync()
     {
@@ -98,7 +98,7 @@ sealed class TestRoomClient : IRoomListener
         Client.UserId = Id;
     }
 
-    void Note(string what) => clients.Log.Add($"{Name}: {what}");
+    void Log(string text) => clients.Log.Add($"{Name}: {text}");
 
     string Describe(string room)
     {
@@ -111,34 +111,34 @@ sealed class TestRoomClient : IRoomListener
         string.Join(' ', set.OrderBy(p => p.Key, StringComparer.Ordinal).Select(p => $"{p.Key}={p.Value}"));
 
     public void OnConnected() { }
-    public void OnConnectedToMaster() => Note("ready");
-    public void OnDisconnected(DisconnectCause cause) => Note("disconnected, " + cause);
+    public void OnConnectedToMaster() => Log("ready");
+    public void OnDisconnected(DisconnectCause cause) => Log("disconnected, " + cause);
     public void OnRegionListReceived(IReadOnlyList<Region> regions) =>
-        Note("regions " + string.Join(' ', regions.Select(r => r.Code)));
-    public void OnJoinedLobby() => Note("enters the lobby");
-    public void OnLeftLobby() => Note("leaves the lobby");
+        Log("regions " + string.Join(' ', regions.Select(r => r.Code)));
+    public void OnJoinedLobby() => Log("enters the lobby");
+    public void OnLeftLobby() => Log("leaves the lobby");
     public void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms)
     {
         Listed = rooms;
         foreach (var room in rooms)
-            Note($"list: {Describe(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
+            Log($"list: {Describe(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
     }
     public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
         PlayersInAll = lobbies.Sum(l => l.PlayerCount);
     public void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Found = players;
-    public void OnCreatedRoom() => Note("creates the room");
-    public void OnCreateRoomFailed(int code, string message) => Note("can't create the room, " + (JoinFailure)code);
+    public void OnCreatedRoom() => Log("creates the room");
+    public void OnCreateRoomFailed(int code, string message) => Log("can't create the room, " + (JoinFailure)code);
     public void OnJoinedRoom() =>
-        Note($"is in {Describe(Room.Name)} with "
+        Log($"is in {Describe(Room.Name)} with "
             + $"{string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
-    public void OnJoinRoomFailed(JoinFailure code, string message) => Note("can't join, " + code);
-    public void OnJoinRandomFailed(int code, string message) => Note("finds no room, " + (JoinFailure)code);
-    public void OnLeftRoom() => Note("has left");
-    public void OnPlayerEnteredRoom(RoomPlayer player) => Note($"{player.NickName} joins");
+    public void OnJoinRoomFailed(JoinFailure code, string message) => Log("can't join, " + code);
+    public void OnJoinRandomFailed(int code, string message) => Log("finds no room, " + (JoinFailure)code);
+    public void OnLeftRoom() => Log("has left");
+    public void OnPlayerEnteredRoom(RoomPlayer player) => Log($"{player.NickName} joins");
     public void OnPlayerLeftRoom(RoomPlayer player) =>
-        Note($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "is away" : "leaves")}");
-    public void OnMasterClientSwitched(RoomPlayer master) => Note($"{master.NickName} is master");
-    public void OnRoomPropertiesUpdate(Properties changed) => Note("room " + Text(changed));
+        Log($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "is away" : "leaves")}");
+    public void OnMasterClientSwitched(RoomPlayer master) => Log($"{master.NickName} is master");
+    public void OnRoomPropertiesUpdate(Properties changed) => Log("room " + Text(changed));
     public void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) =>
-        Note($"{player.NickName} {Text(changed)}");
+        Log($"{player.NickName} {Text(changed)}");
 }

@@ -29,22 +29,22 @@ public sealed class ModifiedClientTests
         ];
 
     /// <summary>An account with several connections.</summary>
-    sealed class Player(TestServer server, Connection[] connections)
+    sealed class TestAccount(TestServer server, Connection[] connections)
     {
         public string Id => connections[0].SignedIn!.User.Id;
         public Connection[] Connections => connections;
 
-        public static async Task<Player> Enter(TestServer server, int connections)
+        public static async Task<TestAccount> Enter(TestServer server, int connections)
         {
             using var key = DeviceKey.Create();
             var all = Enumerable.Range(0, connections).Select(_ => server.Connect()).ToArray();
             foreach (var connection in all) await connection.SignIn(key, isNew: connection == all[0]);
-            await all[0].Request(new ComeIn());
+            await all[0].Request(new LoadPlayer());
             return new(server, all);
         }
 
-        public Task Give(string className, Fields fields) => server.Give(Id, className, fields);
-        public Task Give<T>(Action<T> change) where T : class, IRow, new() => server.Give(Id, change);
+        public Task ChangeRow(string className, Fields fields) => server.ChangeRow(Id, className, fields);
+        public Task ChangeRow<T>(Action<T> change) where T : class, IRow, new() => server.ChangeRow(Id, change);
 
         /// <summary>
         /// Returns everything of value that the account owns, except for the pet home, which changes with time and by
@@ -65,23 +65,23 @@ public sealed class ModifiedClientTests
     }
 
     /// <returns>0 if it succeeded, or the reason for the refusal</returns>
-    static async Task<int> Ask(Connection who, object request)
+    static async Task<int> GetErrorCode(Connection connection, object request)
     {
         var reply = request.GetType().GetInterfaces()
             .First(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IRequest<>))
                 .GenericTypeArguments;
         var answer = (Task)typeof(Connection).GetMethods()
             .Single(static method => method is { Name: nameof(Connection.Request), IsGenericMethod: true })
-            .MakeGenericMethod(reply).Invoke(who, [request])!;
+            .MakeGenericMethod(reply).Invoke(connection, [request])!;
         try { await answer; }
-        catch (CloudException refusal) { return refusal.Code; }
-        return answer is Task<GiftCodeResult> { Result.Error: var why } ? why : 0;
+        catch (CloudException exception) { return exception.Code; }
+        return answer is Task<GiftCodeResult> { Result.Error: var reason } ? reason : 0;
     }
 
     /// <summary>
     /// A valid request for every action that gives, takes or sells something. New actions must be added here.
     /// </summary>
-    static readonly Func<TestServer, Player, Task<object>>[] validRequests =
+    static readonly Func<TestServer, TestAccount, Task<object>>[] validRequests =
     [
         Always(new ClaimSignInReward(0)), Always(new ClaimDailyCoins()), Always(new CompleteTutorial()),
         Always(new ClaimWeeklyExperience(Now)),
@@ -93,27 +93,27 @@ public sealed class ModifiedClientTests
         Always(new UpgradeHeirlooms([new(101, 1, 2)], false, 40)), Always(new BuyHeirloomSet(3)),
         Always(new GivePocketMoney(0, 50, 0)),
         Always(new RollDice(0, 1)),
-        async static (server, who) => new ClaimMailReward(await server.Give(who.Id, PlayerMail.Class,
+        async static (server, player) => new ClaimMailReward(await server.ChangeRow(player.Id, PlayerMail.Class,
             new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
-        async static (server, who) => new Rename("cat" + who.Id[^8..], 0),
-        async static (server, who) =>
+        async static (server, player) => new Rename("cat" + player.Id[^8..], 0),
+        async static (server, player) =>
         {
-            await server.RunCommand("code", "M" + who.Id, "300");
-            return new RedeemGiftCode("M" + who.Id);
+            await server.RunCommand("code", "M" + player.Id, "300");
+            return new RedeemGiftCode("M" + player.Id);
         }
     ];
 
     static int Now => Season.At(Noon).Id;
 
-    static Func<TestServer, Player, Task<object>> Always(object request) => (_, _) => Task.FromResult(request);
+    static Func<TestServer, TestAccount, Task<object>> Always(object request) => (_, _) => Task.FromResult(request);
 
-    static async Task MakeRich(Player player)
+    static async Task MakeRich(TestAccount player)
     {
-        await player.Give(Account.Class, new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
-        await player.Give<HeirloomInventory>(static gear => (gear.keyCount, gear.infos) =
+        await player.ChangeRow(Account.Class, new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
+        await player.ChangeRow<HeirloomInventory>(static inventory => (inventory.keyCount, inventory.infos) =
             (300, [new() { id = 101, level = 1, debris = 100 }]));
-        await player.Give<SeasonPass>(static season => season.level = 40);
-        await player.Give(DailyTaskProgress.Class,
+        await player.ChangeRow<SeasonPass>(static season => season.level = 40);
+        await player.ChangeRow(DailyTaskProgress.Class,
             new() { ["day"] = Beijing.FormatDay(Beijing.FromUtc(Noon)),
                 ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true,
                     rewardId = "coin", rewardAmount = 50 } } });
@@ -123,14 +123,15 @@ public sealed class ModifiedClientTests
     public async Task Requests_over_several_connections_at_once_are_granted_once()
     {
         await using var server = await TestServer.Start(noon);
-        var (fair, greedy) = (await Player.Enter(server, 1), await Player.Enter(server, Connections));
-        foreach (var player in (Player[])[fair, greedy]) await MakeRich(player);
+        var (fair, greedy) = (await TestAccount.Enter(server, 1), await TestAccount.Enter(server, Connections));
+        foreach (var player in (TestAccount[])[fair, greedy]) await MakeRich(player);
         foreach (var createRequest in validRequests)
         {
             var asked = await createRequest(server, fair);
-            Assert.Equal((asked, 0), (asked, await Ask(fair.Connections[0], asked)));
+            Assert.Equal((asked, 0), (asked, await GetErrorCode(fair.Connections[0], asked)));
             asked = await createRequest(server, greedy);
-            int[] answers = await Task.WhenAll(greedy.Connections.Select(connection => Ask(connection, asked)));
+            int[] answers =
+                await Task.WhenAll(greedy.Connections.Select(connection => GetErrorCode(connection, asked)));
             Assert.Equal((asked, 1), (asked, answers.Count(static answer => answer == 0)));
             Assert.DoesNotContain(CloudError.InternalError, answers);
             if (asked is ClaimDailyCoins or OpenChests) await CopyRandomRewards(server, fair, greedy);
@@ -142,16 +143,16 @@ public sealed class ModifiedClientTests
     public async Task Player_name_goes_to_one_of_several_players_who_want_it_at_once()
     {
         await using var server = await TestServer.Start(noon);
-        var all = await Task.WhenAll(Enumerable.Range(0, Connections).Select(_ => Player.Enter(server, 1)));
+        var all = await Task.WhenAll(Enumerable.Range(0, Connections).Select(_ => TestAccount.Enter(server, 1)));
         string[] alike = ["Tom", "tom", "TOM", "tOm"];
         int[] answers = await Task.WhenAll(all.Select((player,
-            i) => Ask(player.Connections[0], new Rename(alike[i % alike.Length], 0))));
+            i) => GetErrorCode(player.Connections[0], new Rename(alike[i % alike.Length], 0))));
         Assert.Equal((1, Connections - 1), (answers.Count(static answer => answer == 0),
             answers.Count(static answer => answer == CloudError.AlreadyDone)));
     }
 
     /// <summary>Gives the greedy player the same random rewards as the fair one.</summary>
-    static Task CopyRandomRewards(TestServer server, Player fair, Player greedy) => server.Sql<int>("""
+    static Task CopyRandomRewards(TestServer server, TestAccount fair, TestAccount greedy) => server.Sql<int>("""
         update record set data = (select data from record other where other.class = record.class and other.owner = @fair and other.slot = '')
         where class in ('UserForm', 'InheritForm') and owner = @greedy and slot = '' returning 1
         """, new { fair = fair.Id, greedy = greedy.Id });
@@ -160,13 +161,13 @@ public sealed class ModifiedClientTests
     public async Task Requests_with_absurd_values_grant_nothing_and_cause_no_errors()
     {
         await using var server = await TestServer.Start(noon);
-        var (poor, other) = (await Player.Enter(server, Connections), await Player.Enter(server, 1));
+        var (poor, other) = (await TestAccount.Enter(server, Connections), await TestAccount.Enter(server, 1));
         foreach (object free in (object[])[new ClaimSignInReward(0), new ClaimSignInReward(1), new ClaimDailyCoins(),
             new CompleteTutorial(),
             new ClaimWeeklyExperience(Now), new Rename("cat" + poor.Id[^8..], 0)])
-            await Ask(poor.Connections[0], free);
-        await poor.Give(Account.Class, new() { ["coin"] = 0 });
-        string mail = await server.Give(other.Id, PlayerMail.Class,
+            await GetErrorCode(poor.Connections[0], free);
+        await poor.ChangeRow(Account.Class, new() { ["coin"] = 0 });
+        string mail = await server.ChangeRow(other.Id, PlayerMail.Class,
             new() { ["rewardType"] = 1, ["rewardContent"] = "70" });
         string before = await poor.ReadPossessions();
         string others = await other.ReadPossessions();
@@ -182,8 +183,8 @@ public sealed class ModifiedClientTests
         foreach (var type in changes)
             await Task.WhenAll(Enumerable.Range(0, Variants).Select(async i =>
             {
-                object request = Make(type, new(i));
-                if (await Ask(poor.Connections[i % Connections], request) == CloudError.InternalError)
+                object request = CreateValue(type, new(i));
+                if (await GetErrorCode(poor.Connections[i % Connections], request) == CloudError.InternalError)
                     failures.Add($"{type.Name} {JsonSerializer.Serialize(request, type, CloudJson.Options)}");
             }));
         Assert.True(failures.Count == 0, string.Join('\n', failures));
@@ -199,13 +200,13 @@ public sealed class ModifiedClientTests
             if (Nullable.GetUnderlyingType(type) is { } inner)
                 return random.Next(2) == 0 ? null : AbsurdValue(inner, random);
             if (!type.IsValueType && random.Next(5) == 0) return null;
-            if (!type.IsArray) return Make(type, random);
+            if (!type.IsArray) return CreateValue(type, random);
             var all = Array.CreateInstance(type.GetElementType()!, random.Next(4));
             for (int i = 0; i < all.Length; i++) all.SetValue(AbsurdValue(type.GetElementType()!, random), i);
             return all;
         }
 
-        object Make(Type type, Random random)
+        object CreateValue(Type type, Random random)
         {
             var made = type.IsAssignableTo(typeof(IEnumerable)) ? null
                 : type.GetConstructors().MaxBy(static made => made.GetParameters().Length);
@@ -218,14 +219,14 @@ public sealed class ModifiedClientTests
     public async Task Possessions_cant_be_written_by_a_modified_client()
     {
         await using var server = await TestServer.Start(noon);
-        var (liar, other) = (await Player.Enter(server, 1), await Player.Enter(server, 1));
-        foreach (var player in (Player[])[liar, other])
+        var (liar, other) = (await TestAccount.Enter(server, 1), await TestAccount.Enter(server, 1));
+        foreach (var player in (TestAccount[])[liar, other])
         {
             await MakeRich(player);
-            await player.Give(PlayerRank.Class, new() { ["level"] = 3, ["stars"] = 1, ["integral"] = 5 });
-            await player.Give(PlayerProfile.Class, new() { ["score"] = 5 });
-            await player.Give(MonthlyCard.Class, new() { ["endTime"] = Noon });
-            await player.Give(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
+            await player.ChangeRow(PlayerRank.Class, new() { ["level"] = 3, ["stars"] = 1, ["integral"] = 5 });
+            await player.ChangeRow(PlayerProfile.Class, new() { ["score"] = 5 });
+            await player.ChangeRow(MonthlyCard.Class, new() { ["endTime"] = Noon });
+            await player.ChangeRow(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
         var before = (await liar.ReadPossessions(), await other.ReadPossessions());
         var rows = await server.Sql<(string Class, string Id, string Data)>(
@@ -239,7 +240,7 @@ public sealed class ModifiedClientTests
                 RowChange change = (i % 3) switch { 0 => new(name, id) { Set = lie },
                     1 => new(name) { InitialFields = lie, Set = lie },
                     _ => new(name, Owner: other.Id) { InitialFields = [], Set = lie } };
-                Assert.NotEqual((change, 0), (change, await Ask(liar.Connections[0], new SaveRows(change))));
+                Assert.NotEqual((change, 0), (change, await GetErrorCode(liar.Connections[0], new SaveRows(change))));
             }
         Assert.Equal(before, (await liar.ReadPossessions(), await other.ReadPossessions()));
     }

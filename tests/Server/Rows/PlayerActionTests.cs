@@ -10,18 +10,18 @@ public sealed class PlayerActionTests
     {
         await using var machines = await ServerProcesses.Start();
         using var key = DeviceKey.Create();
-        await using Connection one = machines.All[0].Connect(), other = machines.All[^1].Connect(),
+        await using Connection firstDevice = machines.All[0].Connect(), other = machines.All[^1].Connect(),
             stranger = machines.All[0].Connect();
-        string player = (await one.SignIn(key, isNew: true)).Id;
+        string player = (await firstDevice.SignIn(key, isNew: true)).Id;
         await other.SignIn(key, isNew: false);
         await stranger.SignIn(DeviceKey.Create(), isNew: true);
-        foreach (var device in (Connection[])[one, other, stranger]) await device.Request(new ComeIn());
+        foreach (var device in (Connection[])[firstDevice, other, stranger]) await device.Request(new LoadPlayer());
         ConcurrentQueue<RowsNotice> first = [], second = [], strangers = [];
-        one.Subscribe<RowsNotice>(first.Enqueue);
+        firstDevice.Subscribe<RowsNotice>(first.Enqueue);
         other.Subscribe<RowsNotice>(second.Enqueue);
         stranger.Subscribe<RowsNotice>(strangers.Enqueue);
 
-        var gift = await one.Request(new ClaimDailyCoins());
+        var gift = await firstDevice.Request(new ClaimDailyCoins());
         await Assert.ThrowsAsync<CloudException>(() => other.Request(new ClaimDailyCoins()));
         await Wait.Until(() => (first.Count, second.Count) == (1, 1));
         var builds = await other.Request(new SaveRows(new RowChange(PlayerSettings.Class) { Set =
@@ -45,15 +45,15 @@ public sealed class PlayerActionTests
         var devices = Enumerable.Range(0, 8).Select(_ => server.Connect()).ToArray();
         string accountId = (await devices[0].SignIn(key, isNew: true)).Id;
         foreach (var device in devices[1..]) await device.SignIn(key, isNew: false);
-        await devices[0].Request(new ComeIn());
-        await server.Give(accountId, PetInfo.Class,
+        await devices[0].Request(new LoadPlayer());
+        await server.ChangeRow(accountId, PetInfo.Class,
             new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 5,
                 count = PetHomeRules.ReturnedWithLetter }, money = 130 } } });
 
         await Once(new GivePocketMoney(0, 100, Had: 130));
         await Once(new OpenCatLetter(0, Left: 5));
         await Once(new RollDice(From: 0, Multiple: 20));
-        await server.Give(accountId, (PetInfo home) => home.draw = 1);
+        await server.ChangeRow(accountId, (PetInfo home) => home.draw = 1);
         await Once(new DrawCard(new bool[5]));
         await Once(new ClaimDailyCoins());
 
@@ -67,8 +67,8 @@ public sealed class PlayerActionTests
                     await device.Request(action);
                     Interlocked.Increment(ref done);
                 }
-                catch (CloudException refusal) { Assert.Equal((CloudError.AlreadyDone, action),
-                    (refusal.Code, action)); }
+                catch (CloudException exception) { Assert.Equal((CloudError.AlreadyDone, action),
+                    (exception.Code, action)); }
             }));
             Assert.Equal((1, action), (done, action));
         }

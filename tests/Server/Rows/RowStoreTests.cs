@@ -19,7 +19,8 @@ public sealed class RowStoreTests : IAsyncLifetime
     static Dictionary<string, JsonElement> Fields(object values) =>
         CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 
-    static async Task<Row> Save(Connection who, RowChange change) => new((await who.Request(new SaveRows(change)))[0]!);
+    static async Task<Row> Save(Connection connection, RowChange change) =>
+        new((await connection.Request(new SaveRows(change)))[0]!);
 
     public sealed class Everything : IRow
     {
@@ -74,8 +75,8 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Rows_and_fields_that_arent_the_players_cant_be_written()
     {
         var (other, guest) = await server.Enter();
-        string match = await server.Give("", MatchHistoryDetails.Class, new() { ["winTeam"] = 0 });
-        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["title"] = "secret" });
+        string match = await server.ChangeRow("", MatchHistoryDetails.Class, new() { ["winTeam"] = 0 });
+        string mail = await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["title"] = "secret" });
         RowChange[] refused =
         [
             new(Account.Class) { InitialFields = Fields(new { voucher = 1 }) },
@@ -93,7 +94,7 @@ public sealed class RowStoreTests : IAsyncLifetime
         ];
         foreach (var change in refused)
             await Assert.ThrowsAsync<CloudException>(() => other.Request(new SaveRows(change)));
-        await server.Give(guest.Id, Account.Class, []);
+        await server.ChangeRow(guest.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() =>
                 other.Request(new SaveRows(new RowChange(Account.Class) { Set = new Fields { [field] = 1 } })));
@@ -106,10 +107,10 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Row_search_compares_sorts_and_pages()
     {
         for (int i = 0; i < 12; i++)
-            await server.Give(user.Id, MatchHistoryEntry.Class,
+            await server.ChangeRow(user.Id, MatchHistoryEntry.Class,
                 new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
         // values of another type never match, and cause no error
-        await server.Give(user.Id, MatchHistoryEntry.Class,
+        await server.ChangeRow(user.Id, MatchHistoryEntry.Class,
             new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });
         RowQuery All() => new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id);
         async Task<int[]> Find(RowQuery search) =>
@@ -143,7 +144,7 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Long_mail_to_everybody_doesnt_prevent_sign_in()
     {
         await server.RunCommand("give", "everybody", "0", "News", new('a', 10_000));
-        await mimi.Request(new ComeIn());
+        await mimi.Request(new LoadPlayer());
         var mail = (await mimi.Request(new FindRows(new(PlayerMail.Class)))).Single(static mail =>
             new Row(mail).As<PlayerMail>().content.Length == 10_000);
         Assert.Equal(1, (await Save(mimi,
@@ -156,39 +157,41 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         var (tom, _) = await server.Enter();
         var (stranger, _) = await server.Enter();
-        await mimi.Request(new ComeIn());
-        await tom.Request(new AskFriendship(user.Id));
+        await mimi.Request(new LoadPlayer());
+        await tom.Request(new RequestFriendship(user.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 10))).Single().Id,
             FriendAnswer.Accept));
         await mimi.Request(new SetPresence(true, new() { ["status"] = "here" }));
-        await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = true, ["isWin"] = true });
+        await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = true, ["isWin"] = true });
 
         RowQuery Matches() => new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id).Where("isFinish", true);
-        Assert.Equal((1, 1), await Sees(stranger, Matches()));
+        Assert.Equal((1, 1), await CountVisible(stranger, Matches()));
         await mimi.Request(new SaveRows(new RowChange(PrivacySettings.Class) { Set =
             new Fields { [nameof(PrivacySettings.hideRecord)] = true } }));
         // Everybody may know how many matches a player has played.
-        Assert.Equal((0, 1), await Sees(stranger, Matches()));
+        Assert.Equal((0, 1), await CountVisible(stranger, Matches()));
         Assert.Equal(0, await stranger.Request(new CountRows(Matches().Where("isWin", true))));
-        Assert.Equal((1, 1), await Sees(mimi, Matches()));
-        string ended = await server.Give("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });
+        Assert.Equal((1, 1), await CountVisible(mimi, Matches()));
+        string ended = await server.ChangeRow("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });
         // Others have played in this match, too.
-        Assert.Equal((1, 1), await Sees(stranger, new RowQuery(MatchHistoryDetails.Class).Where(RowQuery.Id, ended)));
-        Assert.Equal((0, 0), await Sees(stranger, new RowQuery(MatchHistoryDetails.Class).Where("userId", "")));
+        Assert.Equal((1, 1), await CountVisible(stranger,
+            new RowQuery(MatchHistoryDetails.Class).Where(RowQuery.Id, ended)));
+        Assert.Equal((0, 0), await CountVisible(stranger, new RowQuery(MatchHistoryDetails.Class).Where("userId", "")));
 
         var home = new RowQuery(PetInfo.Class).Where("userId", user.Id);
-        int[] homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Request(new CountRows(home))));
+        int[] homes = await Task.WhenAll(new[] { mimi, tom,
+            stranger }.Select(connection => connection.Request(new CountRows(home))));
         Assert.Equal([1, 1, 0], homes);
         var read = (await tom.Request(new FindRows(home))).Single();
         // Friends can read the stories, but not the balance.
         Assert.DoesNotContain(nameof(PetInfo.diamond), read.Fields.Keys);
         var told = await Task.WhenAll(new[] { mimi, tom,
-            stranger }.Select(who => who.Request(new FindPlayers(Id: user.Id))));
+            stranger }.Select(connection => connection.Request(new FindPlayers(Id: user.Id))));
         Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
         Assert.Equal(0,
             await tom.Request(new CountRows(new RowQuery(HeirloomInventory.Class).Where("userId", user.Id))));
 
-        static async Task<(int, int)> Sees(Connection who, RowQuery search) =>
-            ((await who.Request(new FindRows(search))).Length, await who.Request(new CountRows(search)));
+        static async Task<(int, int)> CountVisible(Connection connection, RowQuery search) =>
+            ((await connection.Request(new FindRows(search))).Length, await connection.Request(new CountRows(search)));
     }
 }

@@ -24,13 +24,13 @@ public sealed class MatchSearchTests
         ];
         foreach (var (i, (mode, seconds, credit, cash, heroes, isIn)) in tries.Index())
         {
-            var search = new SeekRoom(new("eu", "", mimi.Id, 1), i + 1, JoinMethod.Match, Match: new((int)mode));
-            await server.Give(user.Id,
+            var search = new JoinRoom(new("eu", "", mimi.Id, 1), i + 1, JoinMethod.Match, Match: new((int)mode));
+            await server.ChangeRow(user.Id,
                 (Account account) => (account.cash, account.unlockHero) =
                     (cash, Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true)));
-            await server.Give(user.Id, Suspension.Class,
+            await server.ChangeRow(user.Id, Suspension.Class,
                 new() { ["endSuspensionTime"] = $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + seconds}" });
-            await server.Give(user.Id, (Credit own) => own.creditScore = credit);
+            await server.ChangeRow(user.Id, (Credit row) => row.creditScore = credit);
             if (isIn) await mimi.Request(search);
             else Assert.Equal((int)JoinFailure.InvalidOperation,
                 (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(search))).Code);
@@ -41,16 +41,17 @@ public sealed class MatchSearchTests
     static async Task<TestRoomClient[]> Begin(TestServer server, TestRoomClients clients, int count,
         MatchModeType mode = MatchModeType.Matching)
     {
-        var friends = await clients.Gather(count, _ => [server.Address]);
+        var friends = await clients.ConnectMany(count, _ => [server.Address]);
         // The server must ignore these values, or a client could make others search.
-        var has = new Properties
+        var properties = new Properties
             { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode },
                 { RoomProperties.IsSearching, true },
                 { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] },
                 { RoomProperties.Invited, Ids(friends) } };
         foreach (var client in friends)
         {
-            client.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 1, EmptyRoomTtl = 60_000, Properties = has });
+            client.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 1, EmptyRoomTtl = 60_000,
+                Properties = properties });
             await clients.Until(() => client.Client.InRoom);
         }
         // Ignored, because this player isn't the leader.
@@ -127,7 +128,7 @@ public sealed class MatchSearchTests
         var friends = await Begin(server, clients, 2, mode);
         var stranger = await clients.Enter("stranger", server.Address);
         foreach (var veteran in (TestRoomClient[])[friends[0], stranger])
-            await server.Give(veteran.Id, (MatchStatistics own) => own.matchData.totalField = 100);
+            await server.ChangeRow(veteran.Id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
         stranger.Connect();
         await clients.Until(() => stranger.Client.IsConnected);
         foreach (var client in friends)
@@ -150,16 +151,18 @@ public sealed class MatchSearchTests
             string letDown = "")
         {
             var (player, user) = await server.Enter();
-            await player.Request(new ComeIn());
-            await server.Give(user.Id, (MatchStatistics own) =>
-                (own.matchData.totalField, own.matchData.level, own.calledOff, own.letDown) =
+            await player.Request(new LoadPlayer());
+            await server.ChangeRow(user.Id, (MatchStatistics statistics) =>
+                (statistics.matchData.totalField, statistics.matchData.level, statistics.calledOff,
+                    statistics.letDown) =
                     (100, 2, calledOff, letDown));
-            await server.Give(user.Id, (Account account) => (account.cash, account.unlockHero) =
+            await server.ChangeRow(user.Id, (Account account) => (account.cash, account.unlockHero) =
                 (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
             if (minutesAgo is { } minutes)
-                await server.Give(user.Id, (Suspension own) => (own.suspensionCount, own.endSuspensionTime) =
+                await server.ChangeRow(user.Id,
+                    (Suspension suspension) => (suspension.suspensionCount, suspension.endSuspensionTime) =
                     (1, $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) - 60 * minutes}"));
-            return (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match,
+            return (await player.Request(new JoinRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match,
                 Match: new((int)mode)))).Name;
         }
 
@@ -208,39 +211,40 @@ public sealed class MatchSearchTests
             .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
         const int Class = 40;
         await using var server = await TestServer.Start();
-        var (all, other) = (await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => Come(1))), await Come(2));
+        var (all, other) = (await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => SignIn(1))), await SignIn(2));
         string[] rooms = await Task.WhenAll(all.Select(Search));
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
         Assert.InRange(rooms.Distinct().Count(), Class / max, Class / max + 4);
         Assert.Contains(await Search(other), rooms);
         // Players who could meet in a ladder match.
         Assert.Equal(isInContainer ? Class + 1 : 3 + 1, await other.Request(new CountPlayers()));
-        foreach (var one in all.Append(other)) await one.DisposeAsync();
+        foreach (var connection in all.Append(other)) await connection.DisposeAsync();
 
-        async Task<Connection> Come(byte network)
+        async Task<Connection> SignIn(byte network)
         {
             var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
                 ForwardedFor = isInContainer ? own : new([10, 1, 1, network]) };
             string id = (await player.SignIn(DeviceKey.Create(), isNew: true)).Id;
-            await player.Request(new ComeIn());
-            await server.Give(id, (MatchStatistics own) => (own.matchData.totalField, own.matchData.level) =
+            await player.Request(new LoadPlayer());
+            await server.ChangeRow(id, (MatchStatistics statistics) =>
+                (statistics.matchData.totalField, statistics.matchData.level) =
                 (100, MatchLevel.MaxLevel));
             return player;
         }
 
         async Task<string> Search(Connection player) =>
-            (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match,
+            (await player.Request(new JoinRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match,
                 Match: new((int)mode)))).Name;
     }
 
     static async Task<TestRoomClient[]> GatherForLadder(TestServer server, TestRoomClients clients, int count = 6)
     {
-        var all = await clients.Gather(count, _ => [server.Address]);
+        var all = await clients.ConnectMany(count, _ => [server.Address]);
         foreach (var client in all) await MeetLadderRequirements(server, client);
         return all;
     }
 
-    static Task MeetLadderRequirements(TestServer server, TestRoomClient client) => server.Give(client.Id,
+    static Task MeetLadderRequirements(TestServer server, TestRoomClient client) => server.ChangeRow(client.Id,
         (Account account) => (account.cash, account.unlockHero) = (100,
             "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
 
@@ -264,11 +268,12 @@ public sealed class MatchSearchTests
         await clients.Until(() => all.All(c => c.Room.Properties.Get(RoomProperties.HasStarted)));
         string room = all[0].Room.Name;
         await Leave(clients, all[^1]);
-        var again = all[^1].Connection.Request(new SeekRoom(all[^1].Client.Guest!, 1000, JoinMethod.Match,
+        var again = all[^1].Connection.Request(new JoinRoom(all[^1].Client.Guest!, 1000, JoinMethod.Match,
             Match: new((int)MatchModeType.Matching)));
         var (stranger, _) = await server.Enter();
-        foreach (var (who, told) in ((Connection, string)[])[(all[^1].Connection, room), (stranger, "")])
-            Assert.Equal(told, (await who.Request(new FindInRooms(new("eu", "", who.Id, 1), [all[0].Id])))[0].Room);
+        foreach (var (connection, told) in ((Connection, string)[])[(all[^1].Connection, room), (stranger, "")])
+            Assert.Equal(told,
+                (await connection.Request(new FindInRooms(new("eu", "", connection.Id, 1), [all[0].Id])))[0].Room);
         var tickets = await Task.WhenAll(all.Select(c => c.Connection.Request(new EnterMatch(c.Client.Guest!, room))));
         Assert.Equal((true, false), (tickets.Select(static t => t.Slot).Order().SequenceEqual(Enumerable.Range(0, 6)),
             again.IsCompleted));
@@ -278,7 +283,7 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>The sixth player fills the room, and its match starts at once.</summary>
-    [Theory, InlineData(nameof(SeekRoom), false), InlineData(nameof(SeekRoom), true), InlineData(nameof(LeaveRoom),
+    [Theory, InlineData(nameof(JoinRoom), false), InlineData(nameof(JoinRoom), true), InlineData(nameof(LeaveRoom),
         false)]
     public async Task Player_enters_the_match_even_if_a_response_was_lost_when_it_started(string lost, bool reconnects)
     {
@@ -289,10 +294,10 @@ public sealed class MatchSearchTests
         var sixth = await clients.Enter("sixth", DeviceKey.Create(), new(server.Address)
         {
             RequestTimeout = reconnects ? TimeSpan.FromSeconds(3) : Wait.Timeout,
-            Interceptor = async (asked, send) =>
+            Interceptor = async (request, send) =>
             {
                 var response = await send();
-                if (!isLosing || asked.Name != lost) return response;
+                if (!isLosing || request.Name != lost) return response;
                 isLosing = reconnects;
                 throw new IOException("the response is lost");
             }
@@ -359,9 +364,9 @@ public sealed class MatchSearchTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var late = (await clients.Gather(1, _ => [server.Address]))[0];
-        await server.Give(late.Id, (Suspension own) =>
-            (own.endSuspensionTime, own.suspensionCount) =
+        var late = (await clients.ConnectMany(1, _ => [server.Address]))[0];
+        await server.ChangeRow(late.Id, (Suspension suspension) =>
+            (suspension.endSuspensionTime, suspension.suspensionCount) =
                 ($"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + 3600}", 31));
         late.Client.SearchMatch(new((int)MatchModeType.Matching));
         await clients.Until(() => clients.Log.Contains("cat0: finds no room, InvalidOperation"));

@@ -11,23 +11,23 @@ public sealed class MatchmakerTests
     [Fact]
     public void Searcher_count_includes_each_account_once_per_pool()
     {
-        var (counter, own) = (new SearcherCounter(), Alone());
+        var (counter, ownSearcher) = (new SearcherCounter(), Alone());
         RoomSummary Room(int number, Searcher? searcher, params string[] players) =>
             new($"{number}", $"{number}", 1, false, true,
             searcher == null ? null : SearchSummary.From(searcher), 10, [], "",
             [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))]);
         RoomSummary[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")),
-            .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
-            Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"),
-            Room(12, own with { IsLowPriority = true }, "d"),
-            Room(13, own with { Played = 0 }, "new")];
+            .. Enumerable.Range(5, 5).Select(i => Room(i, ownSearcher, "liar", "a")),
+            Room(10, ownSearcher, "b", "away"), Room(11, ownSearcher with { Mode = MatchModeType.Qualifying }, "c"),
+            Room(12, ownSearcher with { IsLowPriority = true }, "d"),
+            Room(13, ownSearcher with { Played = 0 }, "new")];
         foreach (var room in all) counter.Count(room, isNow: true);
-        Assert.Equal((3, 1, 6), (counter.CountSearching(own.Pool),
+        Assert.Equal((3, 1, 6), (counter.CountSearching(ownSearcher.Pool),
             counter.CountSearching(new(MatchModeType.Qualifying, false)), counter.PlayerCount));
         foreach (var room in all[..9]) counter.Count(room, isNow: false);
-        Assert.Equal((3, 6), (counter.CountSearching(own.Pool), counter.PlayerCount));
+        Assert.Equal((3, 6), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
         foreach (var room in all[9..]) counter.Count(room, isNow: false);
-        Assert.Equal((0, 0), (counter.CountSearching(own.Pool), counter.PlayerCount));
+        Assert.Equal((0, 0), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
     }
 
     /// <summary>
@@ -56,7 +56,7 @@ public sealed class MatchmakerTests
         public string[] Redirected => State.Properties.Get(RoomProperties.RedirectedPlayers);
 
         /// <returns>false if the room refuses the player</returns>
-        public bool Come(string user, Searcher searcher)
+        public bool TryJoin(string user, Searcher searcher)
         {
             var member = State.Find(user);
             if (member == null && (!State.HasSeats(user, searcher.Friends)
@@ -81,7 +81,7 @@ public sealed class MatchmakerTests
         public void Leave(string user) => State.Remove(State.Find(user)!, Now);
 
         /// <summary>Lets time pass until the condition is true, and returns how many seconds that took.</summary>
-        public int Until(Func<bool> condition, int max = 300)
+        public int RunUntil(Func<bool> condition, int max = 300)
         {
             int start = Second;
             while (!condition())
@@ -117,8 +117,8 @@ public sealed class MatchmakerTests
         int max)
     {
         var room = new SimulatedRoom(Alone(mode, level));
-        for (int i = 0; i < players; i++) Assert.True(room.Come("cat" + i, Alone(mode, level)));
-        Assert.InRange(room.Until(() => room.HasStarted), min, max);
+        for (int i = 0; i < players; i++) Assert.True(room.TryJoin("cat" + i, Alone(mode, level)));
+        Assert.InRange(room.RunUntil(() => room.HasStarted), min, max);
     }
 
     /// <summary>Groups of all sizes arrive some seconds apart.</summary>
@@ -136,20 +136,21 @@ public sealed class MatchmakerTests
             foreach (var (i, size) in groups.Index())
             {
                 string[] group = [.. Enumerable.Range(0, size).Select(n => $"{i}.{n}")];
-                Searcher Of(string one) =>
+                Searcher CreateSearcher(string one) =>
                     Alone(mode, MatchLevel.MaxLevel) with { TeamRoom = size == 1 ? "" : "room" + i,
                         Friends = [.. group.Where(other => other != one)] };
-                if (rooms.Find(room => !room.HasStarted && room.Come(group[0], Of(group[0]))) is not { } found)
+                if (rooms.Find(room => !room.HasStarted
+                    && room.TryJoin(group[0], CreateSearcher(group[0]))) is not { } found)
                 {
-                    rooms.Add(found = new(Of(group[0])) { SearcherCount = groups.Sum() });
-                    found.Come(group[0], Of(group[0]));
+                    rooms.Add(found = new(CreateSearcher(group[0])) { SearcherCount = groups.Sum() });
+                    found.TryJoin(group[0], CreateSearcher(group[0]));
                 }
-                foreach (string friend in group[1..]) Assert.True(found.Come(friend, Of(friend)));
+                foreach (string friend in group[1..]) Assert.True(found.TryJoin(friend, CreateSearcher(friend)));
                 foreach (var room in rooms)
                     for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;)
-                        room.Until(() => room.HasStarted || room.Second >= end);
+                        room.RunUntil(() => room.HasStarted || room.Second >= end);
             }
-            foreach (var room in rooms) room.Until(() => room.HasStarted, Longest);
+            foreach (var room in rooms) room.RunUntil(() => room.HasStarted, Longest);
         }
     }
 
@@ -157,17 +158,17 @@ public sealed class MatchmakerTests
     public void Newcomers_match_starts_at_once_but_a_ladder_match_waits_for_six_players()
     {
         var room = new SimulatedRoom(Alone(played: 0));
-        room.Come("new", Alone(played: 0));
+        room.TryJoin("new", Alone(played: 0));
         Assert.False(room.State.IsVisible);
-        room.Until(() => room.HasStarted, max: 1);
+        room.RunUntil(() => room.HasStarted, max: 1);
         // In a crowd, but nobody else may join.
         var friends = new SimulatedRoom(WithFriends("home", "b") with { NewFriends = 1 });
-        Assert.True(friends.Come("a", WithFriends("home", "b") with { NewFriends = 1 })
-            && friends.Come("b", WithFriends("home", "a") with { Played = 0 }));
-        friends.Until(() => friends.HasStarted, max: 61);
+        Assert.True(friends.TryJoin("a", WithFriends("home", "b") with { NewFriends = 1 })
+            && friends.TryJoin("b", WithFriends("home", "a") with { Played = 0 }));
+        friends.RunUntil(() => friends.HasStarted, max: 61);
         var ladder = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) ladder.Come("cat" + i, Alone(MatchModeType.LadderMatching));
-        ladder.Until(() => ladder.Second == 600, max: 600);
+        for (int i = 0; i < 5; i++) ladder.TryJoin("cat" + i, Alone(MatchModeType.LadderMatching));
+        ladder.RunUntil(() => ladder.Second == 600, max: 600);
         Assert.False(ladder.HasStarted);
     }
 
@@ -176,15 +177,16 @@ public sealed class MatchmakerTests
     public void Match_waits_ten_seconds_for_an_absent_player_and_then_starts_without_the_friends()
     {
         var room = new SimulatedRoom(WithFriends("home", "e"));
-        Assert.True(room.Come("d", WithFriends("home", "e")) && room.Come("e", WithFriends("home", "d")));
-        Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.Come(cat, Alone())));
+        Assert.True(room.TryJoin("d", WithFriends("home", "e")) && room.TryJoin("e", WithFriends("home", "d")));
+        Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.TryJoin(cat, Alone())));
         room.Silence("e");
-        room.Until(() => room.State.Members.Count == 5
+        room.RunUntil(() => room.State.Members.Count == 5
             && !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
-        Assert.True(room.Come("f", Alone()));                                      // six players: the match could start
-        Assert.InRange(room.Until(() => room.Redirected.Length > 0), 10, 12);
+        Assert.True(room.TryJoin("f",
+            Alone()));                                      // six players: the match could start
+        Assert.InRange(room.RunUntil(() => room.Redirected.Length > 0), 10, 12);
         Assert.Equal(["d", "e"], room.Redirected.Order());
-        room.Until(() => room.HasStarted);
+        room.RunUntil(() => room.HasStarted);
         Assert.Equal([false, false], new[] { "d", "e" }.Select(cat => room.SideOf(cat) >= 0));
     }
 
@@ -192,8 +194,9 @@ public sealed class MatchmakerTests
     public void Search_of_friends_ends_when_one_of_them_is_away_for_a_minute()
     {
         var room = new SimulatedRoom(WithFriends("home", "b"));
-        room.Come("a", WithFriends("home", "b"));
-        Assert.InRange(room.Until(() => room.State.Properties.Get(RoomProperties.SearchLeavers).Contains("b")), 60, 62);
+        room.TryJoin("a", WithFriends("home", "b"));
+        Assert.InRange(room.RunUntil(() => room.State.Properties.Get(RoomProperties.SearchLeavers).Contains("b")), 60,
+            62);
         Assert.Equal([("home", "b")], room.State.StoppedSearches);
         Assert.False(room.HasStarted);
     }
@@ -204,14 +207,15 @@ public sealed class MatchmakerTests
     {
         var room = new SimulatedRoom(WithFriends("home", "b"));
         Searcher a = WithFriends("home", "b"), b = WithFriends("home", "a");
-        Assert.True(room.Come("a", a) && room.Come("b", b) && room.Come("stranger", Alone()));
+        Assert.True(room.TryJoin("a", a) && room.TryJoin("b", b) && room.TryJoin("stranger", Alone()));
         room.Leave("b");
-        Assert.True(room.Come("b", b));                // the friend's client doesn't know yet that the search has ended
+        Assert.True(room.TryJoin("b",
+            b));                // the friend's client doesn't know yet that the search has ended
         Assert.Equal(["stranger", "b", "a"], room.Players);                        // the friend has a reserved seat
         Assert.Empty(room.State.Properties.Get(RoomProperties.SearchLeavers));
-        Assert.True(room.Come("a", a));
-        Assert.All((string[])["c", "d", "e"], cat => Assert.True(room.Come(cat, Alone())));
-        room.Until(() => room.HasStarted, max: 1);
+        Assert.True(room.TryJoin("a", a));
+        Assert.All((string[])["c", "d", "e"], cat => Assert.True(room.TryJoin(cat, Alone())));
+        room.RunUntil(() => room.HasStarted, max: 1);
         Assert.Equal(room.SideOf("a"), room.SideOf("b"));
         Assert.Equal([("home", "b")], room.State.StoppedSearches);                 // nobody has ended the second search
     }
@@ -220,16 +224,17 @@ public sealed class MatchmakerTests
     [Fact]
     public void Player_who_was_away_can_return_to_a_ladder_room_that_still_waits()
     {
-        var (room, own) = (new SimulatedRoom(Alone(MatchModeType.LadderMatching)), Alone(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) room.Come("cat" + i, own);
+        var room = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
+        var searcher = Alone(MatchModeType.LadderMatching);
+        for (int i = 0; i < 5; i++) room.TryJoin("cat" + i, searcher);
         room.Silence("cat0");
-        room.Until(() => room.Second == 8);
-        room.Come("cat5", own);
-        room.Until(() => room.Redirected.Contains("cat0"));
+        room.RunUntil(() => room.Second == 8);
+        room.TryJoin("cat5", searcher);
+        room.RunUntil(() => room.Redirected.Contains("cat0"));
         room.Leave("cat0");
         room.Return("cat0");
-        Assert.True(room.Come("cat0", own));
-        room.Until(() => room.HasStarted, max: 1);
+        Assert.True(room.TryJoin("cat0", searcher));
+        room.RunUntil(() => room.HasStarted, max: 1);
     }
 
     /// <summary>
@@ -247,20 +252,21 @@ public sealed class MatchmakerTests
             {
                 string[] group = [.. Enumerable.Range(0, mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4))
                     .Select(n => $"{turn}.{n}")];
-                Searcher Of(string one) => Alone(mode, level: 4) with
+                Searcher CreateSearcher(string one) => Alone(mode, level: 4) with
                     { TeamRoom = group.Length == 1 ? "" : "room" + turn,
                         Friends = [.. group.Where(other => other != one)], IpAddress = addresses[one] };
                 foreach (string one in group) addresses[one] = $"house{random.Next(1 + i % 8)}";
-                if (rooms.Find(room => !room.HasStarted && room.Come(group[0], Of(group[0]))) is not { } found)
+                if (rooms.Find(room => !room.HasStarted
+                    && room.TryJoin(group[0], CreateSearcher(group[0]))) is not { } found)
                 {
-                    rooms.Add(found = new(Of(group[0])));
-                    Assert.True(found.Come(group[0], Of(group[0])));
+                    rooms.Add(found = new(CreateSearcher(group[0])));
+                    Assert.True(found.TryJoin(group[0], CreateSearcher(group[0])));
                 }
-                foreach (string friend in group[1..]) found.Come(friend, Of(friend));
+                foreach (string friend in group[1..]) found.TryJoin(friend, CreateSearcher(friend));
             }
             foreach (var room in rooms)
             {
-                room.Until(() => room.HasStarted || room.Second > 30);
+                room.RunUntil(() => room.HasStarted || room.Second > 30);
                 if (!room.HasStarted) continue;
                 begun++;
                 var seated = room.Players.Where(one => room.SideOf(one) >= 0).ToArray();
@@ -287,19 +293,19 @@ public sealed class MatchmakerTests
             for (int turn = 0; turn < 40 && room is not { HasStarted: true }; turn++)
             {
                 string[] group = [.. Enumerable.Range(0, random.Next(1, 4)).Select(n => $"{turn}.{n}")];
-                Searcher Of(string one) =>
+                Searcher CreateSearcher(string one) =>
                     Alone(mode, level: random.Next(1, 5)) with { TeamRoom = group.Length == 1 ? "" : "room" + turn,
                         Friends = [.. group.Where(other => other != one)] };
-                room ??= new(Of(group[0]));
+                room ??= new(CreateSearcher(group[0]));
                 int come = random.Next(4) == 0 ? group.Length - 1 : group.Length;
-                bool isIn = group[..come].Count(one => room.Come(one, Of(one))) > 0;
+                bool isIn = group[..come].Count(one => room.TryJoin(one, CreateSearcher(one))) > 0;
                 if (isIn) groups.Add(group);
                 if (room.State.Members.Count == 0) break;
                 string any = room.Players[random.Next(room.Players.Length)];
                 switch (random.Next(5)) { case 0: room.Leave(any); break; case 1: room.Silence(any); break; case 2: room.Return(any); break; }
                 if (room.State.Members.Count == 0) break;
                 int until = room.Second + random.Next(15);
-                room.Until(() => room.HasStarted || room.Second >= until);
+                room.RunUntil(() => room.HasStarted || room.Second >= until);
             }
             if (room is not { HasStarted: true }) continue;
             string[] seated = [.. groups.SelectMany(static g => g).Where(one => room.SideOf(one) >= 0)];

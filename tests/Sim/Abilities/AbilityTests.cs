@@ -10,7 +10,7 @@ public sealed class AbilityTests
     static readonly SkillShot Melee = new() { IsAttackFollow = true, AttackRange = 2, ViewRange = 8 };
     static readonly SkillShot Straight = new() { Directional = true, AttackRange = 6, ViewRange = 6 };
 
-    static Ability Make(AbilityType type, double cooldown = 8) => new()
+    static Ability CreateAbility(AbilityType type, double cooldown = 8) => new()
     {
         Type = type, TimeControl = new() { Cooldown = (Fp)cooldown },
         AnimationTime = Fp.Half, MinAnimationTime = (Fp)0.25, DelayInstantiateProjectile = (Fp)0.1,
@@ -19,44 +19,44 @@ public sealed class AbilityTests
     [Fact]
     public void Attack_speed_shortens_wind_up_and_cooldown()
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Attack, 1), Melee);
-        line.Abilities.IsAutoAttack = true;
-        line.Arena.Run(70);
-        line.Arena.Unit(line.Hero).BaseStats.AttackSpeedAddition.Value = 1;
-        line.Arena.Run(50);
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee);
+        timeline.Abilities.IsAutoAttack = true;
+        timeline.Arena.Run(70);
+        timeline.Arena.Unit(timeline.Hero).BaseStats.AttackSpeedAddition.Value = 1;
+        timeline.Arena.Run(50);
         Assert.Equal("2 cast Attack; 8 fire Attack 1; 8 hit 10; 70 cast Attack; 76 fire Attack 0.5; 76 hit 10; "
-            + "108 cast Attack; 111 fire Attack 0.5; 111 hit 10", line.ToString());
+            + "108 cast Attack; 111 fire Attack 0.5; 111 hit 10", timeline.ToString());
     }
 
     [Fact]
     public void Melee_attack_walks_to_its_target_first()
     {
-        using var line = new Timeline(5);
-        line.Add(Make(AbilityType.Attack, 1), Melee);
-        line.Arena.Run();
-        line.Press(AbilityType.Attack);
-        line.Arena.Run(80);
-        Assert.Equal("48 cast Attack; 54 fire Attack 1; 54 hit 10", line.ToString());
-        Assert.Equal(3, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+        using var timeline = new Timeline(5);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee);
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Attack);
+        timeline.Arena.Run(80);
+        Assert.Equal("48 cast Attack; 54 fire Attack 1; 54 hit 10", timeline.ToString());
+        Assert.Equal(3, timeline.Arena.Position(timeline.Hero).X.ToDouble(), 1);
     }
 
     [Fact]
     public void Basic_attack_goes_on_with_another_enemy_after_a_kill()
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
-        var minion = line.Arena.Minion(1, 0, 1);
-        line.Arena[0] = new() { skillId = 4, LockHeroId = 2 };
-        line.Arena.Run(3);
-        line.Arena[0] = default;
-        line.Arena.Run(60);
-        Assert.Equal(1000, line.Arena.Unit(minion).BaseStats.Health.Value);
-        line.Arena.Hit(line.Opponent, EntityRef.None, 5000);
-        line.Arena.RunSeconds(12);
-        Assert.True(line.Arena.Unit(minion).BaseStats.Health.Value < 900);
-        Assert.False(line.Arena.Unit(line.Opponent).IsDead);
-        Assert.Equal(0, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
+        var minion = timeline.Arena.Minion(1, 0, 1);
+        timeline.Arena[0] = new() { skillId = 4, LockHeroId = 2 };
+        timeline.Arena.Run(3);
+        timeline.Arena[0] = default;
+        timeline.Arena.Run(60);
+        Assert.Equal(1000, timeline.Arena.Unit(minion).BaseStats.Health.Value);
+        timeline.Arena.Hit(timeline.Opponent, EntityRef.None, 5000);
+        timeline.Arena.RunSeconds(12);
+        Assert.True(timeline.Arena.Unit(minion).BaseStats.Health.Value < 900);
+        Assert.False(timeline.Arena.Unit(timeline.Opponent).IsDead);
+        Assert.Equal(0, timeline.Arena.Position(timeline.Hero).X.ToDouble(), 1);
     }
 
     [Theory]
@@ -65,85 +65,87 @@ public sealed class AbilityTests
     [InlineData(2, false, true)]   // locked by its portrait
     public void Basic_attack_gives_up_a_target_that_hides_or_escapes(byte locked, bool hides, bool isAnotherNear)
     {
-        using var line = new Timeline(7);
-        line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
-        line.Arena[0] = new() { skillId = 4, LockHeroId = locked };
-        line.Arena.Run(2);
-        line.Arena[0] = default;
-        line.Arena.Run(10);
-        Assert.True(line.Arena.Position(line.Hero).X > 0);
+        using var timeline = new Timeline(7);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
+        timeline.Arena[0] = new() { skillId = 4, LockHeroId = locked };
+        timeline.Arena.Run(2);
+        timeline.Arena[0] = default;
+        timeline.Arena.Run(10);
+        Assert.True(timeline.Arena.Position(timeline.Hero).X > 0);
 
-        var minion = isAnotherNear ? line.Arena.Minion(1, 0, 2) : default;
+        var minion = isAnotherNear ? timeline.Arena.Minion(1, 0, 2) : default;
         if (hides)
         {
-            line.Arena.Unit(line.Opponent).PlayerState = PlayerState.Disappear;
-            line.Arena.Unit(line.Opponent).StateTime = 60;
+            timeline.Arena.Unit(timeline.Opponent).PlayerState = PlayerState.Disappear;
+            timeline.Arena.Unit(timeline.Opponent).StateTime = 60;
         }
-        else line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = new(30, 0);
-        line.Arena.RunSeconds(3);
-        Assert.True(line.Arena.Position(line.Hero).X < 2);
-        if (isAnotherNear) Assert.True(line.Arena.Unit(minion).BaseStats.Health.Value < 1000);
+        else timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position = new(30, 0);
+        timeline.Arena.RunSeconds(3);
+        Assert.True(timeline.Arena.Position(timeline.Hero).X < 2);
+        if (isAnotherNear) Assert.True(timeline.Arena.Unit(minion).BaseStats.Health.Value < 1000);
     }
 
     /// <summary>The enemy steps away as fast as the hero follows.</summary>
     [Fact]
     public void Each_press_of_attack_chases_a_fleeing_enemy_only_a_short_way()
     {
-        using var line = new Timeline(4);
-        line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true, ViewRange = 5 });
+        using var timeline = new Timeline(4);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee with { IsAutoFind = true, ViewRange = 5 });
         double place = 0;
         for (int press = 0; press < 2; press++)
         {
-            line.Arena[0] = new() { skillId = 4 };
-            line.Arena.Run(2);
-            line.Arena[0] = default;
+            timeline.Arena[0] = new() { skillId = 4 };
+            timeline.Arena.Run(2);
+            timeline.Arena[0] = default;
             for (int tick = 0; tick < 600; tick++)
             {
-                line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = line.Arena.Position(line.Hero)
+                timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position =
+                    timeline.Arena.Position(timeline.Hero)
                     + new FpVec2(4, 0);
-                line.Arena.Run();
+                timeline.Arena.Run();
             }
-            Assert.InRange(line.Arena.Position(line.Hero).X.ToDouble() - place, 4.5, 5.5);
-            place = line.Arena.Position(line.Hero).X.ToDouble();
+            Assert.InRange(timeline.Arena.Position(timeline.Hero).X.ToDouble() - place, 4.5, 5.5);
+            place = timeline.Arena.Position(timeline.Hero).X.ToDouble();
         }
     }
 
     [Fact]
     public void Skill_that_also_works_on_allies_chooses_its_side_with_each_cast()
     {
-        using var line = new Timeline(30);
-        var heal = line.AddBlow("heal", -50);
-        line.Add(Make(AbilityType.Skill_1, 1) with { SameTeamProjectile = new() { IsEnabled = true,
+        using var timeline = new Timeline(30);
+        var heal = timeline.AddBlow("heal", -50);
+        timeline.Add(CreateAbility(AbilityType.Skill_1, 1) with { SameTeamProjectile = new() { IsEnabled = true,
             SameTeamProjectilePrototype = heal } },
             new SkillShot { IsAutoFind = true, AttackRange = 7, ViewRange = 7 });
-        line.Arena.Unit(line.Arena.Hero(2, 3)).BaseStats.Health.Value = 500;
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1);
-        line.Arena.Run(3);
-        ref var unit = ref line.Arena.Unit(line.Hero);
+        timeline.Arena.Unit(timeline.Arena.Hero(2, 3)).BaseStats.Health.Value = 500;
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1);
+        timeline.Arena.Run(3);
+        ref var unit = ref timeline.Arena.Unit(timeline.Hero);
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, Fp.Half);
-        line.Arena.Run(60);
-        line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = new(4, 0);
-        line.Arena.Run();
-        line.Arena[0] = new() { skillId = 1, LockHeroId = 2 };
-        line.Arena.Run(30);
-        Assert.Equal(990, line.Arena.Unit(line.Opponent).BaseStats.Health.Value);
+        timeline.Arena.Run(60);
+        timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position = new(4, 0);
+        timeline.Arena.Run();
+        timeline.Arena[0] = new() { skillId = 1, LockHeroId = 2 };
+        timeline.Arena.Run(30);
+        Assert.Equal(990, timeline.Arena.Unit(timeline.Opponent).BaseStats.Health.Value);
     }
 
     [Fact]
     public void Skill_that_follows_its_target_can_also_work_on_allies()
     {
-        using var line = new Timeline(30);
-        line.Add(Make(AbilityType.Skill_1) with
+        using var timeline = new Timeline(30);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with
         {
-            SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype = line.AddBlow("heal", -50) },
+            SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype =
+                timeline.AddBlow("heal", -50) },
         }, Melee);
-        var friend = line.Arena.Hero(2, 1);
-        line.Arena.Unit(friend).BaseStats.Health.Value = 500;
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1);
-        line.Arena.Run(10);
-        Assert.Equal(550, line.Arena.Unit(friend).BaseStats.Health.Value);
+        var friend = timeline.Arena.Hero(2, 1);
+        timeline.Arena.Unit(friend).BaseStats.Health.Value = 500;
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1);
+        timeline.Arena.Run(10);
+        Assert.Equal(550, timeline.Arena.Unit(friend).BaseStats.Health.Value);
     }
 
     [Theory]
@@ -151,47 +153,50 @@ public sealed class AbilityTests
     [InlineData(AbilityType.Attack_Strengthen)]
     public void Both_forms_of_the_basic_attack_use_the_players_last_target(AbilityType chosenBefore)
     {
-        using var line = new Timeline(30);
-        line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen },
+        using var timeline = new Timeline(30);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1) with { StrengthenAbilityType =
+            AbilityType.Attack_Strengthen },
             Melee with { IsAutoFind = true });
-        line.Add(Make(AbilityType.Attack_Strengthen, 1), Melee with { IsAutoFind = true });
-        line.Arena.Minion(1, 0, 1);
-        line[chosenBefore].Data.SkillShot.Target = line.Opponent;
+        timeline.Add(CreateAbility(AbilityType.Attack_Strengthen, 1), Melee with { IsAutoFind = true });
+        timeline.Arena.Minion(1, 0, 1);
+        timeline[chosenBefore].Data.SkillShot.Target = timeline.Opponent;
         bool isStrengthened = chosenBefore == AbilityType.Attack;
         for (int tick = 0; tick < 240; tick++)
         {
             // One form receives the player's order, then the other attacks on its own.
-            line.Arena.Unit(line.Hero).BaseStats.StrengthenAttack.Modifier = isStrengthened == tick < 60 ? 1 : 0;
-            line.Arena[0] = tick == 5 ? new() { skillId = 4 } : default;
-            line.Arena.Run();
+            timeline.Arena.Unit(timeline.Hero).BaseStats.StrengthenAttack.Modifier = isStrengthened == tick < 60
+                ? 1 : 0;
+            timeline.Arena[0] = tick == 5 ? new() { skillId = 4 } : default;
+            timeline.Arena.Run();
         }
-        Assert.Equal(0, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+        Assert.Equal(0, timeline.Arena.Position(timeline.Hero).X.ToDouble(), 1);
     }
 
     [Fact]
     public void Dash_ends_two_units_before_its_target()
     {
-        using var line = new Timeline(6);
-        line.Add(Make(AbilityType.Skill_1), new SkillShot { IsAttackShift = true, AttackRange = 8, ViewRange = 8 });
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1);
-        line.Arena.Run(20);
-        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 8 hit 10", line.ToString());
-        Assert.Equal(4, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+        using var timeline = new Timeline(6);
+        timeline.Add(CreateAbility(AbilityType.Skill_1),
+            new SkillShot { IsAttackShift = true, AttackRange = 8, ViewRange = 8 });
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1);
+        timeline.Arena.Run(20);
+        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 8 hit 10", timeline.ToString());
+        Assert.Equal(4, timeline.Arena.Position(timeline.Hero).X.ToDouble(), 1);
     }
 
     [Fact]
     public void Area_skill_without_aim_goes_towards_the_target_up_to_its_range()
     {
-        using var line = new Timeline(7);
-        line.Add(Make(AbilityType.Skill_3), new RangeSkill { AttackRange = 6, SkillRange = 4,
+        using var timeline = new Timeline(7);
+        timeline.Add(CreateAbility(AbilityType.Skill_3), new RangeSkill { AttackRange = 6, SkillRange = 4,
             IsCancelIfNoTarget = true });
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_3);
-        line.Arena.Run();
-        Assert.Equal(new(6, 0), line[AbilityType.Skill_3].AbilityPosition);
-        line.Arena.Run(10);
-        Assert.Equal("2 cast Skill_3; 8 fire Skill_3 8; 8 hit 10", line.ToString());
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_3);
+        timeline.Arena.Run();
+        Assert.Equal(new(6, 0), timeline[AbilityType.Skill_3].AbilityPosition);
+        timeline.Arena.Run(10);
+        Assert.Equal("2 cast Skill_3; 8 fire Skill_3 8; 8 hit 10", timeline.ToString());
     }
 
     [Theory]
@@ -199,35 +204,36 @@ public sealed class AbilityTests
     [InlineData(5, "16 fire Skill_2 8")]   // stunned during the loop
     public void Three_part_animation_starts_the_cooldown_when_its_loop_ends(int ticks, string expected)
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Skill_2) with
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Skill_2) with
         {
             StrengthenAbilityType = AbilityType.Skill_2_Strengthen,
             CompositeAnimation = new() { IsEnabled = true, StartAnimationTime = (Fp)0.1, LoopAnimationTime = (Fp)0.2,
                 EndAnimationTime = (Fp)0.1 },
         }, Straight);
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_2, new(1, 0));
-        line.Arena.Run(8);
-        Assert.Equal(CompositeAnimationState.Loop, line[AbilityType.Skill_2].CompositeAnimation.State);
-        line.Arena.Run(ticks);
-        line.Arena.Unit(line.Hero).Enter(PlayerState.Stunned, 1);
-        line.Arena.Run(10);
-        Assert.Equal(expected, line.ToString());
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_2, new(1, 0));
+        timeline.Arena.Run(8);
+        Assert.Equal(CompositeAnimationState.Loop, timeline[AbilityType.Skill_2].CompositeAnimation.State);
+        timeline.Arena.Run(ticks);
+        timeline.Arena.Unit(timeline.Hero).Enter(PlayerState.Stunned, 1);
+        timeline.Arena.Run(10);
+        Assert.Equal(expected, timeline.ToString());
     }
 
     [Fact]
     public void Skill_waits_for_the_locked_part_of_another_and_cuts_the_rest_short()
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Skill_1), Straight);
-        line.Add(Make(AbilityType.Skill_2), Straight);
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1, new(1, 0));
-        line.Arena.Run(3);
-        line.Press(AbilityType.Skill_2, new(1, 0));
-        line.Arena.Run(40);
-        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 19 cut; 19 cast Skill_2; 25 fire Skill_2 8", line.ToString());
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Skill_1), Straight);
+        timeline.Add(CreateAbility(AbilityType.Skill_2), Straight);
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1, new(1, 0));
+        timeline.Arena.Run(3);
+        timeline.Press(AbilityType.Skill_2, new(1, 0));
+        timeline.Arena.Run(40);
+        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 19 cut; 19 cast Skill_2; 25 fire Skill_2 8",
+            timeline.ToString());
     }
 
     [Theory]
@@ -236,19 +242,19 @@ public sealed class AbilityTests
         "2 cast Skill_1; 2 cast Attack; 8 fire Attack 1; 8 hit 10; 46 cast Skill_1; 52 fire Skill_1 8")]
     public void Control_cancels_a_cast_without_starting_its_cooldown(PlayerState state, string expected)
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Skill_1) with { IsFree = true }, Straight);
-        line.Add(Make(AbilityType.Attack, 1) with { IsFree = true }, Melee);
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1, new(1, 0));
-        line.Press(AbilityType.Attack);
-        line.Arena.Run(3);
-        ref var unit = ref line.Arena.Unit(line.Hero);
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsFree = true }, Straight);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1) with { IsFree = true }, Melee);
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1, new(1, 0));
+        timeline.Press(AbilityType.Attack);
+        timeline.Arena.Run(3);
+        ref var unit = ref timeline.Arena.Unit(timeline.Hero);
         (unit.PlayerState, unit.StateTime) = (state, Fp.Half);
-        line.Arena.Run(41);
-        line.Press(AbilityType.Skill_1, new(1, 0));
-        line.Arena.Run(10);
-        Assert.Equal(expected, line.ToString());
+        timeline.Arena.Run(41);
+        timeline.Press(AbilityType.Skill_1, new(1, 0));
+        timeline.Arena.Run(10);
+        Assert.Equal(expected, timeline.ToString());
     }
 
     /// <summary>The wind-up takes six ticks.</summary>
@@ -257,53 +263,54 @@ public sealed class AbilityTests
     [InlineData(3)]
     public void Recovery_delayed_by_a_stun_is_cast_after_it(int ticksBefore)
     {
-        using var line = new Timeline(10);
-        var healing = Make(AbilityType.None, 60) with { IsFree = true,
-            ProjectilePrototype = line.AddBlow("healing", -50) };
+        using var timeline = new Timeline(10);
+        var healing = CreateAbility(AbilityType.None, 60) with { IsFree = true,
+            ProjectilePrototype = timeline.AddBlow("healing", -50) };
         healing.Data.SkillShot = new() { AttackRange = 4, ViewRange = 4 };
-        line.Abilities.Recovery = healing;
-        line.Arena.Run();
-        line.Arena.Send(0, new OptionSkillCommand { Recovery = true });
-        if (ticksBefore > 0) line.Arena.Run(ticksBefore);
-        line.Arena.Unit(line.Hero).Enter(PlayerState.Stunned, (Fp)0.25);
-        line.Arena.Run(14);
-        Assert.DoesNotContain("fire", line.ToString());
-        line.Arena.Run(20);
-        Assert.Contains("fire None 60", line.ToString());
+        timeline.Abilities.Recovery = healing;
+        timeline.Arena.Run();
+        timeline.Arena.Send(0, new OptionSkillCommand { Recovery = true });
+        if (ticksBefore > 0) timeline.Arena.Run(ticksBefore);
+        timeline.Arena.Unit(timeline.Hero).Enter(PlayerState.Stunned, (Fp)0.25);
+        timeline.Arena.Run(14);
+        Assert.DoesNotContain("fire", timeline.ToString());
+        timeline.Arena.Run(20);
+        Assert.Contains("fire None 60", timeline.ToString());
     }
 
     [Fact]
     public void Strengthened_attack_replaces_the_basic_attack()
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen }, Melee);
-        line.Add(Make(AbilityType.Attack_Strengthen, 0), Melee);
-        line.Arena.Run(2);
-        line.Arena.Unit(line.Hero).BaseStats.StrengthenAttack.Modifier = 1;
-        line.Abilities.IsAutoAttack = true;
-        line.Arena.Run(6);
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1) with { StrengthenAbilityType =
+            AbilityType.Attack_Strengthen }, Melee);
+        timeline.Add(CreateAbility(AbilityType.Attack_Strengthen, 0), Melee);
+        timeline.Arena.Run(2);
+        timeline.Arena.Unit(timeline.Hero).BaseStats.StrengthenAttack.Modifier = 1;
+        timeline.Abilities.IsAutoAttack = true;
+        timeline.Arena.Run(6);
         Assert.Equal("3 cast Attack_Strengthen; 8 fire Attack_Strengthen 0; 8 fire Attack 1; 8 hit 10",
-            line.ToString());
+            timeline.ToString());
     }
 
     [Fact]
     public void Skill_can_give_the_next_basic_attack_another_object()
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, Straight);
-        line.Add(Make(AbilityType.Attack, 0.6) with { IsFree = true }, Melee);
-        line.Abilities.Passive = new() { PassiveEffectPrototype = line.AddGlow(),
-            ProjectilePrototype = line.AddBlow("strong", 25) };
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1, new(1, 0));
-        line.Arena.Run(10);
-        var glow = line.Abilities.Passive.PassiveEffectProjectile;
-        Assert.True(line.Arena.Frame.Exists(glow));
-        line.Abilities.IsAutoAttack = true;
-        line.Arena.Run(25);
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, Straight);
+        timeline.Add(CreateAbility(AbilityType.Attack, 0.6) with { IsFree = true }, Melee);
+        timeline.Abilities.Passive = new() { PassiveEffectPrototype = timeline.AddGlow(),
+            ProjectilePrototype = timeline.AddBlow("strong", 25) };
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1, new(1, 0));
+        timeline.Arena.Run(10);
+        var glow = timeline.Abilities.Passive.PassiveEffectProjectile;
+        Assert.True(timeline.Arena.Frame.Exists(glow));
+        timeline.Abilities.IsAutoAttack = true;
+        timeline.Arena.Run(25);
         Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 12 cast Attack; 18 fire Attack 0.6; 18 hit 25",
-            line.ToString());
-        Assert.False(line.Arena.Frame.Exists(glow));
+            timeline.ToString());
+        Assert.False(timeline.Arena.Frame.Exists(glow));
     }
 
     [Theory]
@@ -311,50 +318,52 @@ public sealed class AbilityTests
     [InlineData(true, 32)]
     public void Jump_ends_where_it_was_aimed(bool isJump, int ticks)
     {
-        using var line = new Timeline(20);
-        line.Add(Make(AbilityType.Skill_1) with { IsJump = isJump,
+        using var timeline = new Timeline(20);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsJump = isJump,
             Drift = new() { IsSnap = !isJump, JumpSpeed = isJump ? 10 : 0 } },
             new RangeSkill { AttackRange = 6 });
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1, new(1, 0), new(5, 0));
-        line.Arena.Run(ticks);
-        Assert.Equal(5, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1, new(1, 0), new(5, 0));
+        timeline.Arena.Run(ticks);
+        Assert.Equal(5, timeline.Arena.Position(timeline.Hero).X.ToDouble(), 1);
     }
 
     [Fact]
     public void Stun_ends_the_object_of_an_interruptible_skill_and_its_sound()
     {
-        using var line = new Timeline(20);
-        line.Add(Make(AbilityType.Skill_1) with { IsInterruptEntity = true, ProjectilePrototype = line.AddGlow() },
+        using var timeline = new Timeline(20);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsInterruptEntity = true,
+            ProjectilePrototype = timeline.AddGlow() },
             Straight);
         int silenced = 0;
-        line.Arena.Events.Subscribe<EventStopSound>(this, _ => silenced++);
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1, new(1, 0));
-        line.Arena.Run(10);
-        var whirl = line[AbilityType.Skill_1].CurrentProjectile;
-        Assert.True(line.Arena.Frame.Exists(whirl));
-        ref var unit = ref line.Arena.Unit(line.Hero);
+        timeline.Arena.Events.Subscribe<EventStopSound>(this, _ => silenced++);
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1, new(1, 0));
+        timeline.Arena.Run(10);
+        var whirl = timeline[AbilityType.Skill_1].CurrentProjectile;
+        Assert.True(timeline.Arena.Frame.Exists(whirl));
+        ref var unit = ref timeline.Arena.Unit(timeline.Hero);
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, Fp.Half);
-        line.Arena.Run(5);
-        Assert.False(line.Arena.Frame.Exists(whirl));
+        timeline.Arena.Run(5);
+        Assert.False(timeline.Arena.Frame.Exists(whirl));
         Assert.Equal(1, silenced);
     }
 
     [Fact]
     public void Broken_shield_ends_its_skill_object()
     {
-        using var line = new Timeline(20);
-        line.Add(Make(AbilityType.Skill_1) with { IsShield = true, ProjectilePrototype = line.AddGlow() }, Straight);
-        line.Arena.Unit(line.Hero).BaseStats.Shield.Value = 100;
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1, new(1, 0));
-        line.Arena.Run(60);
-        var shield = line[AbilityType.Skill_1].CurrentProjectile;
-        Assert.True(line.Arena.Frame.Exists(shield));
-        line.Arena.Unit(line.Hero).BaseStats.Shield.Value = 0;
-        line.Arena.Run(2);
-        Assert.False(line.Arena.Frame.Exists(shield));
+        using var timeline = new Timeline(20);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsShield = true,
+            ProjectilePrototype = timeline.AddGlow() }, Straight);
+        timeline.Arena.Unit(timeline.Hero).BaseStats.Shield.Value = 100;
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1, new(1, 0));
+        timeline.Arena.Run(60);
+        var shield = timeline[AbilityType.Skill_1].CurrentProjectile;
+        Assert.True(timeline.Arena.Frame.Exists(shield));
+        timeline.Arena.Unit(timeline.Hero).BaseStats.Shield.Value = 0;
+        timeline.Arena.Run(2);
+        Assert.False(timeline.Arena.Frame.Exists(shield));
     }
 
     [Theory]
@@ -364,16 +373,17 @@ public sealed class AbilityTests
     [InlineData(SpreadType.Spread, 2, 10, "0 10 350")]
     public void Shots_are_fired_in_the_pattern_of_the_ability(SpreadType pattern, byte count, int spread, string angles)
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Skill_1) with { SpreadType = pattern, ProjectileCount = count, Spread = spread },
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with { SpreadType = pattern, ProjectileCount = count,
+            Spread = spread },
             Straight);
         var shots = new List<double>();
-        line.Arena.Events.Subscribe<EventProjectileDirection>(this, e =>
+        timeline.Arena.Events.Subscribe<EventProjectileDirection>(this, e =>
             shots.Add(Math.Round((FpVec2.SignedAngle(new(1, 0), e.Direction) * FpMath.Rad2Deg).ToDouble()
                 + 360) % 360));
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1, new(1, 0));
-        line.Arena.Run(7);
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1, new(1, 0));
+        timeline.Arena.Run(7);
         Assert.Equal(angles, string.Join(' ', shots));
     }
 
@@ -385,34 +395,34 @@ public sealed class AbilityTests
     public void Cooldown_reduction_shortens_the_cooldown_of_skills(double cooldown, double reduction, double calm,
         double expected)
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Skill_1, cooldown), Straight);
-        ref var stats = ref line.Arena.Unit(line.Hero).BaseStats;
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Skill_1, cooldown), Straight);
+        ref var stats = ref timeline.Arena.Unit(timeline.Hero).BaseStats;
         (stats.CDReduction.Value, stats.CalmBoots.Value) = ((Fp)reduction, (Fp)calm);
-        line.Arena.Run();
-        line.Press(AbilityType.Skill_1, new(1, 0));
-        line.Arena.Run(7);
-        Assert.Equal($"2 cast Skill_1; 8 fire Skill_1 {expected}", line.ToString());
+        timeline.Arena.Run();
+        timeline.Press(AbilityType.Skill_1, new(1, 0));
+        timeline.Arena.Run(7);
+        Assert.Equal($"2 cast Skill_1; 8 fire Skill_1 {expected}", timeline.ToString());
     }
 
     [Fact]
     public void Change_of_attack_speed_adjusts_the_running_cooldown()
     {
-        using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Attack, 1), Melee);
-        line[AbilityType.Attack].TimeControl.Time = (Fp)0.6;
-        line.Arena.Unit(line.Hero).BaseStats.AttackSpeedAddition.Value = 1;
-        line.Abilities.RefreshCD(line.Arena.Frame, line.Hero, 0);
-        Assert.Equal(0.1, line[AbilityType.Attack].TimeControl.Time.ToDouble(), 3);
+        using var timeline = new Timeline(1);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee);
+        timeline[AbilityType.Attack].TimeControl.Time = (Fp)0.6;
+        timeline.Arena.Unit(timeline.Hero).BaseStats.AttackSpeedAddition.Value = 1;
+        timeline.Abilities.RefreshCD(timeline.Arena.Frame, timeline.Hero, 0);
+        Assert.Equal(0.1, timeline[AbilityType.Attack].TimeControl.Time.ToDouble(), 3);
     }
 
     [Fact]
     public void Moving_hero_drops_queued_skills_that_have_waited_too_long()
     {
-        using var line = new Timeline(1);
-        ref var abilities = ref line.Abilities;
-        var frame = line.Arena.Frame;
-        line.Arena.Run(40);
+        using var timeline = new Timeline(1);
+        ref var abilities = ref timeline.Abilities;
+        var frame = timeline.Arena.Frame;
+        timeline.Arena.Run(40);
         var queue = frame.Open(abilities.ReleaseAbilityList);
         queue.Add(new() { Type = AbilityType.Skill_1, FrameNumber = frame.Tick - 31 });
         queue.Add(new() { Type = AbilityType.Skill_2, FrameNumber = frame.Tick - 31 });

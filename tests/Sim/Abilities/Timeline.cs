@@ -21,9 +21,9 @@ public sealed unsafe class Timeline : IDisposable
         prototypes = new(Arena.Frame.Assets);
         Blow = AddBlow("blow", 10);
         Arena.Events.Subscribe<EventAbilityTriggered>(this,
-            e => Note(e.Type == AbilityType.None ? "cut" : $"cast {e.Type}"));
-        Arena.Events.Subscribe<EventChangesCD>(this, e => Note($"fire {e.Type} {e.CD.ToDouble():0.##}"));
-        Arena.Events.Subscribe<EventChangesHealth>(this, e => Note($"hit {-e.Amount.ToDouble():0.##}"));
+            e => AddLine(e.Type == AbilityType.None ? "cut" : $"cast {e.Type}"));
+        Arena.Events.Subscribe<EventChangesCD>(this, e => AddLine($"fire {e.Type} {e.CD.ToDouble():0.##}"));
+        Arena.Events.Subscribe<EventChangesHealth>(this, e => AddLine($"hit {-e.Amount.ToDouble():0.##}"));
         start = Arena.Frame.Tick;
     }
 
@@ -49,7 +49,7 @@ public sealed unsafe class Timeline : IDisposable
 
     public ref Abilities Abilities => ref Arena.Frame.Get<Abilities>(Hero);
 
-    void Note(string what) => lines.Add($"{Arena.Frame.Tick - start} {what}");
+    void AddLine(string text) => lines.Add($"{Arena.Frame.Tick - start} {text}");
 
     public void Add(Ability ability, in SkillShot shot)
     {

@@ -31,11 +31,11 @@ public sealed class BotCallTests
         var places = from x in Enumerable.Range(Left, Middle - Left) from y in Enumerable.Range(Bottom,
             Top - Bottom + 1)
                      where (x + 4 * y) % 17 == 0 select new FpVec2(x, y);
-        Assert.Empty(places.AsParallel().SelectMany(place => Call(plan.Setup(content), begun, place)));
+        Assert.Empty(places.AsParallel().SelectMany(place => FindMissingBots(plan.Setup(content), begun, place)));
     }
 
     /// <returns>the bots that haven't arrived</returns>
-    static List<string> Call(MatchSetup setup, Frame begun, FpVec2 place)
+    static List<string> FindMissingBots(MatchSetup setup, Frame begun, FpVec2 place)
     {
         using var frame = setup.NewFrame();
         frame.CopyFrom(begun);

@@ -54,7 +54,7 @@ public abstract class BotTestBase : IDisposable
     }
 
     /// <summary>Returns the events that a bot has received since the last call.</summary>
-    protected string TakeEvents(EntityRef hero)
+    protected string RemoveEvents(EntityRef hero)
     {
         ref int heard = ref Frame.Get<HFSMAgent>(hero).Heard;
         string all = string.Join(' ', Events.Where((_, i) => (Frame.Get<HFSMAgent>(hero).Heard >> i & 1) != 0));

@@ -28,11 +28,12 @@ public sealed class DecisionTests : BotTestBase
     [InlineData(0.15, 50, 2, false)]   // both weaker than the bot
     [InlineData(0.25, 900, 2, false)]
     [InlineData(0.02, 0, 0, true)]
-    public void Hurt_bots_retreat_from_two_enemies_with_more_health(double health, int theirs, int foes, bool leaves)
+    public void Hurt_bots_retreat_from_two_enemies_with_more_health(double health, int theirs, int opponents,
+        bool leaves)
     {
         var hero = Hero(0);
         Arena.Unit(hero).BaseStats.Health.Value = (Fp)(health * 1000);
-        for (int i = 0; i < foes; i++) Arena.Unit(Hero(2 * i + 1, 3 + i)).BaseStats.Health.Value =
+        for (int i = 0; i < opponents; i++) Arena.Unit(Hero(2 * i + 1, 3 + i)).BaseStats.Health.Value =
             FpMath.Max(theirs, 1);
         Assert.Equal(leaves, new HasBackToCity { BackToCityType = BackToCityType.MoveBackToCity }.Decide(Frame, hero));
     }
@@ -117,10 +118,10 @@ public sealed class DecisionTests : BotTestBase
         for (int i = 0; i < 3; i++) Arena.Minion(0, 8, i);
         var defender = Arena.Minion(1, 12);
         var push = new HasPushTowerOrBase();
-        int Yes() => Enumerable.Range(0, 100).Count(_ => push.Decide(Frame, hero));
-        Assert.Equal(0, Yes());
+        int CountYes() => Enumerable.Range(0, 100).Count(_ => push.Decide(Frame, hero));
+        Assert.Equal(0, CountYes());
         Arena.Unit(defender).BaseStats.Health.Value = 0;
-        Assert.InRange(Yes(), 60, 90);   // three times out of four
+        Assert.InRange(CountYes(), 60, 90);   // three times out of four
     }
 
     [Theory]
@@ -133,11 +134,11 @@ public sealed class DecisionTests : BotTestBase
     [InlineData(false, 2, 0, 1, 0, 8)]   // an enemy respawns too soon
     [InlineData(true, 2, 0, 1, 0, 40)]
     public void Bots_attack_the_palace_only_if_they_outnumber_its_defenders(
-        bool isOpen, int heroes, int foes, double health, int towers = 0, int back = 0)
+        bool isOpen, int heroes, int opponents, double health, int towers = 0, int back = 0)
     {
         var hero = Hero(0);
         for (int i = 1; i < heroes; i++) Hero(2 * i, 5);
-        for (int i = 0; i < foes; i++) Hero(2 * i + 1, 30);
+        for (int i = 0; i < opponents; i++) Hero(2 * i + 1, 30);
         if (back > 0)
         {
             ref var fallen = ref Arena.Unit(Hero(5, 30));

@@ -14,8 +14,8 @@ public sealed class TeamOrdersTests : BotTestBase
         EntityRef weaker = Hero(3, 4, 0, "kitten");
         Arena.Unit(weaker).BaseStats.Health.Value = 900;
         AISystem.GankAI(Frame);
-        Assert.Equal(("OnGank", "OnGank", ""), (TakeEvents(strong), TakeEvents(friend), TakeEvents(far)));
-        Assert.Equal(("OnCollectiveRetreat", "OnCollectiveRetreat"), (TakeEvents(weak), TakeEvents(weaker)));
+        Assert.Equal(("OnGank", "OnGank", ""), (RemoveEvents(strong), RemoveEvents(friend), RemoveEvents(far)));
+        Assert.Equal(("OnCollectiveRetreat", "OnCollectiveRetreat"), (RemoveEvents(weak), RemoveEvents(weaker)));
         Assert.Equal(weaker, HFSM.GetEntity(Frame, friend, "Target"));
     }
 
@@ -25,7 +25,7 @@ public sealed class TeamOrdersTests : BotTestBase
     [Fact]
     public void Bots_follow_the_signals_of_their_team()
     {
-        EntityRef player = Hero(0, -8), mate = Hero(2), opponent = Hero(1, 2);
+        EntityRef player = Hero(0, -8), teamMate = Hero(2), opponent = Hero(1, 2);
         Frame.Global.Towers(0) = 2;
         var behind = Frame.LanePaths.GetTowerPoint(0, 1);   // the player stands next to the foremost tower
         foreach (var (signal, place, news) in new[]
@@ -37,7 +37,8 @@ public sealed class TeamOrdersTests : BotTestBase
         {
             Arena.Send(0, new InputMessageCommand { IsEnabled = true, Type = signal });
             Arena.Run();
-            Assert.Equal((place, news, ""), (Frame.Global.Calls[0].Place, TakeEvents(mate), TakeEvents(opponent)));
+            Assert.Equal((place, news, ""), (Frame.Global.Calls[0].Place, RemoveEvents(teamMate),
+                RemoveEvents(opponent)));
         }
     }
 
@@ -50,7 +51,7 @@ public sealed class TeamOrdersTests : BotTestBase
         Arena.Unit(right).BaseStats.Health.Value = 1;
         Arena.Run();
         AISystem.GankAI(Frame);
-        Assert.Equal(("", ""), (TakeEvents(left), TakeEvents(right)));
+        Assert.Equal(("", ""), (RemoveEvents(left), RemoveEvents(right)));
     }
 
     [Fact]
@@ -84,7 +85,7 @@ public sealed class TeamOrdersTests : BotTestBase
         if (isShotAt) (Arena.Unit(tower).AttackingTarget, Arena.Unit(tower).AttackingFrame) = (hero, Frame.Tick);
         else Arena.Unit(tower).AttackingFrame = -100;
         new AISystem().Update(Frame);
-        Assert.Equal(isWarned ? "OnAvoidAttackTower" : "", TakeEvents(hero));
+        Assert.Equal(isWarned ? "OnAvoidAttackTower" : "", RemoveEvents(hero));
         Assert.InRange(HFSM.GetInt(Frame, hero, "DefendTime"), isWarned ? 1 : 0, isWarned ? 2 : 0);
     }
 }

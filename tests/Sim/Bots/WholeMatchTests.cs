@@ -92,11 +92,11 @@ public sealed class WholeMatchTests
         while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 5 * 60)
         {
             frame.Step(input, verified: true);
-            if (frame.Tick % 10 == 0) Look();
+            if (frame.Tick % 10 == 0) CheckSettings();
         }
         Assert.Empty(changed.Except(changedByMatches));
 
-        void Look()
+        void CheckSettings()
         {
             foreach (var entity in frame.With<View>())
             {

@@ -17,7 +17,7 @@ sealed class DataCopy : IDisposable
     /// <summary>Replaces the first occurrence of a text, and returns its line.</summary>
     public int Replace(string file, string old, string text)
     {
-        string path = Own(file), all = File.ReadAllText(path);
+        string path = CopyFile(file), all = File.ReadAllText(path);
         int at = all.IndexOf(old, StringComparison.Ordinal);
         Assert.True(at >= 0, $"{file} has no {old}");
         File.Delete(path);
@@ -26,12 +26,12 @@ sealed class DataCopy : IDisposable
     }
 
     /// <summary>Returns the path for a file that doesn't exist yet.</summary>
-    public string New(string file) => Own(file);
+    public string New(string file) => CopyFile(file);
 
-    public void Delete(string file) => File.Delete(Own(file));
+    public void Delete(string file) => File.Delete(CopyFile(file));
 
     /// <summary>Replaces the linked folders on the way to a file with real ones that contain links.</summary>
-    string Own(string file)
+    string CopyFile(string file)
     {
         string path = Root;
         foreach (string step in file.Split('/'))

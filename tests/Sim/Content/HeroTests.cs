@@ -69,7 +69,7 @@ public sealed unsafe class HeroTests
             using var duel = new Duel(content, Roofrunner, Wukong, 4, 0);
             ref var place = ref duel.Frame.Get<Transform2D>(duel.Hero);
             place.Position = new(-48, 5 + (Fp)0.03 * i);
-            duel.Frame.Get<Transform2D>(duel.Foe).Position = new(-48, 30);      // behind the edge of the garden
+            duel.Frame.Get<Transform2D>(duel.Opponent).Position = new(-48, 30);      // behind the edge of the garden
             for (int tick = 0; tick < 60; tick++) duel.Run(tick == 1 ? AbilityType.Skill_2 : AbilityType.None);
             Assert.True(place.Position.Y > 7, $"{i}: the hero stands at {place.Position}");
         }

@@ -11,7 +11,7 @@ public sealed class EffectTests : SkillObjectTestBase
     EntityRef Send(string effects, EntityRef target, string behavior = Hit, SkillObject order = default)
     {
         var entity = Shoot(DefineObject(behavior, effects), target, order: order);
-        Frame.Get<Transform2D>(entity).Position = At(target);
+        Frame.Get<Transform2D>(entity).Position = PositionOf(target);
         Arena.Run(2);
         return entity;
     }
@@ -150,7 +150,7 @@ public sealed class EffectTests : SkillObjectTestBase
             """{ "APPLYWHENCLOSE": { "Distance": 1 } }""");
         Frame.Get<Transform2D>(hook).Position = new(2, 1);
         Arena.Run();
-        Assert.Equal(new(2, 1), At(Opponent));
+        Assert.Equal(new(2, 1), PositionOf(Opponent));
         Arena.Run(5);
         Assert.Single(Objects(item => item.Target == Opponent && item.Owner == Hero), land => land != hook);
     }

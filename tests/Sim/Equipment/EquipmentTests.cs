@@ -14,7 +14,7 @@ public sealed class EquipmentTests : IDisposable
 
     ref Inventory Inventory => ref ring.Frame.Get<Inventory>(ring.Wearer);
 
-    void Trade(int buy, int sell = -1)
+    void BuyOrSell(int buy, int sell = -1)
     {
         ring[ring.Wearer].Coins = 10000;
         InventorySystem.PurchaseOrSell(ring.Frame, PlayerRef.Of(0), sell < 0, sell >= 0, buy, sell);
@@ -24,27 +24,27 @@ public sealed class EquipmentTests : IDisposable
     [Fact]
     public void Equipment_skills_do_what_their_texts_say()
     {
-        var faults = EquipmentCases.FindIdle(content).ToArray();
-        Assert.True(faults.Length == 0, string.Join('\n', faults));
+        var errors = EquipmentCases.FindIdle(content).ToArray();
+        Assert.True(errors.Length == 0, string.Join('\n', errors));
     }
 
     [Fact]
     public void Only_the_strongest_of_the_equipment_skills_with_one_name_works()
     {
-        Trade(1307);
-        Trade(1207);
+        BuyOrSell(1307);
+        BuyOrSell(1207);
         Assert.Equal(130, ring.Stats.PhysicalPierceThrough.ModifiedValue);
-        Trade(0, sell: 0);
+        BuyOrSell(0, sell: 0);
         Assert.Equal(60, ring.Stats.PhysicalPierceThrough.ModifiedValue);
-        Trade(1208);
-        Trade(1309);
+        BuyOrSell(1208);
+        BuyOrSell(1309);
         Assert.Equal(0.4, ring.Stats.PhysicalPierceThroughPercentage.ModifiedValue.ToDouble(), 3);
     }
 
     [Fact]
     public void Charged_attack_expires_five_seconds_after_the_last_skill()
     {
-        Trade(1310);
+        BuyOrSell(1310);
         Inventory.IsReleaseSkill = true;
         ring.RunSeconds(3);
         Inventory.IsReleaseSkill = true;
@@ -58,11 +58,11 @@ public sealed class EquipmentTests : IDisposable
     [Fact]
     public void Selling_equipment_removes_the_attack_that_it_has_charged()
     {
-        Trade(1310);
+        BuyOrSell(1310);
         Inventory.IsReleaseSkill = true;
         ring.Run(2);
-        Trade(0, sell: 0);
-        Trade(1205);
+        BuyOrSell(0, sell: 0);
+        BuyOrSell(1205);
         Inventory.IsReleaseSkill = true;
         ring.Run(2);
         Assert.True(ring.HitDummy(100, isBasic: true) > 400);
@@ -94,9 +94,9 @@ public sealed class EquipmentTests : IDisposable
     [Fact]
     public void Equipment_ignores_an_attacker_that_no_longer_exists()
     {
-        Trade(3302);
-        Trade(3303);
-        Trade(1306);
+        BuyOrSell(3302);
+        BuyOrSell(3303);
+        BuyOrSell(1306);
         var minion = ring.AddMinion(2, 0);
         ring.Hit(minion, ring.Wearer, 400, type: DamageType.Physical, ticks: 0);
         ring.Frame.Destroy(minion);
@@ -111,7 +111,7 @@ public sealed class EquipmentTests : IDisposable
     [Fact]
     public void Engrave_keeps_its_full_bonus_while_the_owner_keeps_hitting_heroes()
     {
-        Trade(2307);
+        BuyOrSell(2307);
         Fp Bonus() => ring.Stats.MagicDamage.ModifiedValue / ring.Stats.MagicDamage.Value - 1;
         for (int hits = 0; hits < 30; hits++)
         {
@@ -129,7 +129,7 @@ public sealed class EquipmentTests : IDisposable
     [Fact]
     public void Fearless_counts_up_to_five_hits_and_expires_after_three_seconds()
     {
-        Trade(1310);
+        BuyOrSell(1310);
         for (int i = 0; i < 7; i++) ring.HitWearer(10, ticks: 1);
         Assert.Equal(5, Inventory.FearlessSufferDamagesNumber);
         ring.RunSeconds(3.1);

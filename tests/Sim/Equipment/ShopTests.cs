@@ -47,12 +47,12 @@ public sealed class ShopTests : IDisposable
 
     void Buy(params int[] all)
     {
-        foreach (int index in all) Trade(new() { PurchaseEquipment = true, CommodityIndex = index });
+        foreach (int index in all) SendCommand(new() { PurchaseEquipment = true, CommodityIndex = index });
     }
 
-    void Sell(int slot) => Trade(new() { SellEquipment = true, EquipmentIndex = slot });
+    void Sell(int slot) => SendCommand(new() { SellEquipment = true, EquipmentIndex = slot });
 
-    void Trade(ShopCommand command)
+    void SendCommand(ShopCommand command)
     {
         arena.Send(0, command);
         arena.Run();
@@ -150,12 +150,12 @@ public sealed class ShopTests : IDisposable
     [InlineData(0, 0, "1 1 1 1")]
     [InlineData(1, 0, "1 1 1 1 1")]
     [InlineData(0, 1, "1 1 1 1 1")]   // the bot's team has a player
-    public void Bots_against_a_beginner_buy_only_four_pieces(int matches, int people, string held)
+    public void Bots_against_a_beginner_buy_only_four_pieces(int matches, int playerCount, string held)
     {
         Offer(1, 1);
         arena.Config.TotalField = matches;
         Unit.TeamID = 1;
-        for (int slot = 1; slot <= people; slot++) arena.Frame.SetPlayerData(slot, new() { TeamID = 1 });
+        for (int slot = 1; slot <= playerCount; slot++) arena.Frame.SetPlayerData(slot, new() { TeamID = 1 });
         Unit.Coins = 10;
         for (int i = 0; i < 5; i++) arena.Frame.Signals.ShopCommand(PlayerRef.Of(0), true, false, 1, -1);
         Assert.Equal(held, Held);

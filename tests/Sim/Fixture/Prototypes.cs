@@ -16,7 +16,7 @@ public sealed class Prototypes(Assets assets) : IDataReader
         return new(prototype.Id);
     }
 
-    long IDataReader.Resolve(string name, Type assetClass, DataNode at) => AssetId.Of(name);
+    long IDataReader.Resolve(string name, Type assetClass, DataNode node) => AssetId.Of(name);
 
-    void IDataReader.ReportError(DataNode at, string fix) => throw new DataException($"{at}: {fix}");
+    void IDataReader.ReportError(DataNode node, string fix) => throw new DataException($"{node}: {fix}");
 }

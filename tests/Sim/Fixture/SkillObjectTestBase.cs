@@ -49,7 +49,7 @@ public abstract class SkillObjectTestBase : IDisposable
             .Spawn(Frame, new(AssetId.Of(name)));
 
     protected ref ItemData Item(EntityRef entity) => ref Frame.Get<ItemData>(entity);
-    protected FpVec2 At(EntityRef entity) => Arena.Position(entity);
+    protected FpVec2 PositionOf(EntityRef entity) => Arena.Position(entity);
     protected Fp GetHealthLost(EntityRef unit) => 1000 - Arena.Unit(unit).BaseStats.Health.Value;
 
     /// <summary>Returns the skill objects that meet a condition, or all of them.</summary>

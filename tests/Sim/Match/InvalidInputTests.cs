@@ -49,8 +49,9 @@ public class InvalidInputTests
                     sent.Input = new((ulong)random.NextInt64(), (ulong)random.NextInt64());
                     if (tick == 1) sent.Record = new RuntimePlayer { TeamID = slot % 2, HeroIndex = slot,
                         IsConfirmStartGame = true };
-                    else if (random.Next(seed * 200) == 0) sent.Record = Anything(random, typeof(RuntimePlayer));
-                    if (random.Next(20) == 0) sent.Command = Anything(random, commands[random.Next(commands.Length)]);
+                    else if (random.Next(seed * 200) == 0) sent.Record = CreateMessage(random, typeof(RuntimePlayer));
+                    if (random.Next(20) == 0)
+                        sent.Command = CreateMessage(random, commands[random.Next(commands.Length)]);
                 }
                 frame.Step(input, verified: true);
                 if (frame.Global.Status == GamePlayStatus.Game) played++;
@@ -60,7 +61,7 @@ public class InvalidInputTests
         Assert.True(played > 500, $"only {played} ticks of play");
     }
 
-    static IWire Anything(Random random, Type type)
+    static IWire CreateMessage(Random random, Type type)
     {
         var sent = (IWire)Activator.CreateInstance(type)!;
         foreach (var field in type.GetFields())

@@ -15,14 +15,14 @@ public sealed class LawTests
         var breaches = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
         {
             var broken = new List<Violation>();
-            LawsCommand.Watch(content, seed, LawsCommand.All, (_, breach) =>
+            LawsCommand.Watch(content, seed, LawsCommand.All, (_, violation) =>
             {
-                broken.Add(breach);
+                broken.Add(violation);
                 return true;
             });
             return broken;
         });
-        Assert.Empty(breaches.Select(breach =>
-            $"{breach.Law.Name}: {breach.What} (seed {breach.Seed}, tick {breach.Tick})"));
+        Assert.Empty(breaches.Select(violation =>
+            $"{violation.Law.Name}: {violation.What} (seed {violation.Seed}, tick {violation.Tick})"));
     }
 }

@@ -125,11 +125,11 @@ public class LobbyTests
     [InlineData(MatchModeType.Practice, 1, 3)]
     [InlineData(MatchModeType.AIMatching, 3, 3)]
     [InlineData(MatchModeType.NoviceGuidance, 1, 1)]
-    public void Bots_fill_all_empty_seats(MatchModeType mode, int people, int size)
+    public void Bots_fill_all_empty_seats(MatchModeType mode, int playerCount, int size)
     {
         var config = content.NewConfig();
         config.MatchModeType = mode;
-        config.PlayersCount = people;
+        config.PlayersCount = playerCount;
         config.TeamSize = size;
         config.IsFillAi = true;
         config.LobbyTime = 1;
@@ -159,9 +159,9 @@ public class LobbyTests
         {
             var config = content.NewConfig();
             spoil(config);
-            string said = Assert.Throws<InvalidDataException>(() => content.NewMatch(config.ToByteArray())).Message;
-            Assert.Contains(word, said);
-            Assert.DoesNotContain('\n', said);
+            string message = Assert.Throws<InvalidDataException>(() => content.NewMatch(config.ToByteArray())).Message;
+            Assert.Contains(word, message);
+            Assert.DoesNotContain('\n', message);
         }
         Assert.Throws<InvalidDataException>(() => content.NewMatch([1, 2, 3]));
     }
@@ -173,25 +173,25 @@ public class LobbyTests
         for (int i = 0; i < 6; i++) lobby.Send(i, Player(i % 2));
         lobby.Run(1);
         var turns = new List<string>();
-        void Note() =>
+        void RecordTurn() =>
             turns.Add(string.Concat(Enumerable.Range(0, 6).Where(i => lobby.Frame.GetPlayerData(i)!.IsBanPick)));
         void Choose(int slot, int hero) => lobby.Send(slot, Player(slot % 2, hero, isLocked: true)).Run(0.1);
 
-        Note();
+        RecordTurn();
         Choose(5, 7);   // out of turn
         lobby.Send(2, Player(0, 7)).Run(0.1);   // doesn't reserve the hero either
         lobby.Send(0, Player(0)).Run(0.1);   // a record without the turn doesn't end it
         lobby.Send(1, Player(1));   // nor if the turn begins in that tick
         Choose(0, 7);
-        Note();
+        RecordTurn();
         Choose(1, 7);   // already taken
         Choose(1, 8);
         Choose(0, 8);                   // too late to change
         lobby.Run(20);                  // player 3 doesn't choose
-        Note();
+        RecordTurn();
         Choose(2, 9);
         Choose(4, 10);
-        Note();
+        RecordTurn();
         Assert.Equal(["0", "13", "24", "5"], turns);
         Assert.Equal([7, 8, 9, 10, -1],
             new[] { 0, 1, 2, 4, 5 }.Select(slot => lobby.Frame.GetPlayerData(slot)!.HeroIndex));
@@ -350,15 +350,16 @@ public class LobbyTests
     [InlineData("ladder")]
     public void Predicted_lobby_ticks_that_are_undone_leave_no_trace(string name)
     {
-        var (plan, people) = LobbyScript.Make(name, content, seed: 5);
+        var (plan, players) = LobbyScript.Create(name, content, seed: 5);
         var setup = plan.Setup(content);
-        using var drill = new RollbackDrill(setup, 6, 2, (random, slot) => RandomPlayer.Anything(random, slot, new()));
+        using var drill = new RollbackDrill(setup, 6, 2,
+            (random, slot) => RandomPlayer.CreateInput(random, slot, new()));
         using var straight = setup.FirstFrame();
         var input = new TickInput();
         for (int tick = 0; tick < 2600; tick++)
         {
-            for (int slot = 0; slot < people.Length; slot++)
-                input.Slots[slot].Record = tick == slot ? people[slot].Record : people[slot].NextRecord(straight);
+            for (int slot = 0; slot < players.Length; slot++)
+                input.Slots[slot].Record = tick == slot ? players[slot].Record : players[slot].NextRecord(straight);
             drill.RunTick(input);
             straight.Step(input, verified: true);
             Assert.True(drill.Frame.Checksum() == straight.Checksum(),
@@ -376,9 +377,9 @@ public class LobbyTests
     [InlineData("tutorial", "takes hero 18")]
     public void All_clients_see_the_same_lobby_on_a_bad_network(string name, string line)
     {
-        var (plan, people) = LobbyScript.Make(name, content, seed: 5);
+        var (plan, players) = LobbyScript.Create(name, content, seed: 5);
         var told = new StringWriter();
-        var match = new ClientMatch(content, plan, people, seed: 5,
+        var match = new ClientMatch(content, plan, players, seed: 5,
             new(Delay: 50, Jitter: 80, Loss: 5)) { End = GamePlayStatus.Game, RejoinAt = 240 };
         Assert.Equal(0, match.Run(ticks: 3600, told));
         Assert.Contains(line, told.ToString());

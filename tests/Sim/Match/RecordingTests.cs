@@ -15,9 +15,9 @@ public sealed class RecordingTests : IDisposable
     public void Recording_replays_a_match_of_two_clients_exactly()
     {
         var plan = MatchPlan.OfClients(content, seed: 7, clients: 2, seats: 6, MatchModeType.CreateRoom);
-        IPlayer[] people = [new RandomPlayer(1, plan.Records[0]!), new RandomPlayer(2, plan.Records[1]!)];
+        IPlayer[] players = [new RandomPlayer(1, plan.Records[0]!), new RandomPlayer(2, plan.Records[1]!)];
         var (live, again) = (new StringWriter(), new StringWriter());
-        Assert.Equal(0, new ClientMatch(content, plan, people, seed: 7,
+        Assert.Equal(0, new ClientMatch(content, plan, players, seed: 7,
             new(Delay: 60, Jitter: 30, Loss: 5)).Run(ticks: 4000, live, file));
 
         using var saved = File.OpenRead(file);

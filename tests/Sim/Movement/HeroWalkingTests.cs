@@ -86,7 +86,7 @@ public class HeroWalkingTests
         public bool IsGround(FpVec2 place) => frame.Map.Walls.IsGround(place);
 
         public bool IsWay(FpVec2 place) => frame.Navigation.Nearest(place) == place;
-        public FpVec2 WayTo(FpVec2 goal) => AIUtils.GetDirectionTo(frame, hero, goal);
+        public FpVec2 GetDirection(FpVec2 goal) => AIUtils.GetDirectionTo(frame, hero, goal);
 
         /// <summary>Sets the time to half a second before a gate begins to open.</summary>
         /// <returns>position of the gate</returns>
@@ -125,9 +125,9 @@ public class HeroWalkingTests
         }
 
         /// <summary>Walks as a bot does.</summary>
-        public void Walk(FpVec2 way)
+        public void Walk(FpVec2 direction)
         {
-            AIUtils.Walk(frame, hero, ref bot, way);
+            AIUtils.Walk(frame, hero, ref bot, direction);
             Walk(bot.Input.Direction);
         }
 
@@ -214,7 +214,7 @@ public class HeroWalkingTests
         int turns = 0;
         for (int tick = 0; tick < 240; tick++)
         {
-            AIUtils.Walk(arena.Frame, hero, ref bot, AIUtils.SteerAroundTeammates(arena.Frame, hero,
+            AIUtils.Walk(arena.Frame, hero, ref bot, AIUtils.SteerAroundTeamMates(arena.Frame, hero,
                 new((Fp)0.73, (Fp)0.68)));
             arena[0] = bot.Input;
             arena.Run();
@@ -245,7 +245,7 @@ public class HeroWalkingTests
             int turns = 0;
             for (int tick = 0; tick < 600 && FpVec2.Distance(stroll.Position, goal) > 1; tick++)
             {
-                stroll.Walk(Input.ConvertDirectionSet(stroll.WayTo(goal)));
+                stroll.Walk(Input.ConvertDirectionSet(stroll.GetDirection(goal)));
                 var next = stroll.Position - before;
                 if (FpVec2.Dot(next, step) < 0) turns++;
                 (before, step) = (stroll.Position, next);

@@ -27,7 +27,8 @@ public sealed class ContactTests : SkillObjectTestBase
             UnitType.Minion => Arena.Minion(team, 0, 6),
             _ => Arena.Tower(team, 0, 6, type == UnitType.Base),
         };
-        Frame.Get<Transform2D>(Shoot("area", order: new() { IsValidForTower = isValidForTower })).Position = At(unit);
+        Frame.Get<Transform2D>(Shoot("area", order: new() { IsValidForTower = isValidForTower }))
+            .Position = PositionOf(unit);
         Arena.Run(3);
         Assert.Equal(isHit ? 20 : 0, GetHealthLost(unit));   // the first tick of a contact only counts as its start
     }
@@ -36,7 +37,7 @@ public sealed class ContactTests : SkillObjectTestBase
     public void TriggerEnter_affects_a_unit_once_per_contact()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""", Sting);
-        Frame.Get<Transform2D>(Shoot("area")).Position = At(Opponent);
+        Frame.Get<Transform2D>(Shoot("area")).Position = PositionOf(Opponent);
         Arena.Run(10);
         Assert.Equal(10, GetHealthLost(Opponent));
     }
@@ -62,7 +63,7 @@ public sealed class ContactTests : SkillObjectTestBase
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam, SingleTarget" } }""", Sting);
         var area = Shoot("area");
-        Frame.Get<Transform2D>(area).Position = At(Opponent);
+        Frame.Get<Transform2D>(area).Position = PositionOf(Opponent);
         Arena.Run(4);
         var other = Arena.Hero(3, 4, 1);
         Arena.Run(10);
@@ -86,7 +87,7 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Basic_attack_without_a_target_hits_nobody()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Sting);
-        Frame.Get<Transform2D>(Shoot("area", order: new() { IsOrdinaryAttack = true })).Position = At(Opponent);
+        Frame.Get<Transform2D>(Shoot("area", order: new() { IsOrdinaryAttack = true })).Position = PositionOf(Opponent);
         Arena.Run(5);
         Assert.Equal(0, GetHealthLost(Opponent));
     }
@@ -109,7 +110,7 @@ public sealed class ContactTests : SkillObjectTestBase
         Assert.Equal(0, Frame.Open(Item(atWall).Active)[0].Stats.Value);
 
         var tower = Arena.Tower(1, 0, 6);
-        Frame.Get<Transform2D>(Shoot("claw", order: new() { IsValidForTower = true })).Position = At(tower);
+        Frame.Get<Transform2D>(Shoot("claw", order: new() { IsValidForTower = true })).Position = PositionOf(tower);
         Arena.Run(4);
         Assert.Equal(0, GetHealthLost(tower));
         Assert.Single(Objects(i => i.Target == tower));
@@ -123,7 +124,7 @@ public sealed class ContactTests : SkillObjectTestBase
             """, Sting);
         var other = Arena.Minion(1, 4);
         var blast = Shoot("blast");
-        Frame.Get<Transform2D>(blast).Position = At(Opponent);
+        Frame.Get<Transform2D>(blast).Position = PositionOf(Opponent);
         Arena.Run(29);
         Assert.Equal(0, GetHealthLost(Opponent));
         Arena.Run(5);
@@ -139,7 +140,7 @@ public sealed class ContactTests : SkillObjectTestBase
             { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100, "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1 } }
             """, Sting);
         var other = Arena.Minion(1, 4);
-        Frame.Get<Transform2D>(Shoot("beats")).Position = At(Opponent);
+        Frame.Get<Transform2D>(Shoot("beats")).Position = PositionOf(Opponent);
         Arena.Run(4);
         Assert.Equal(10, GetHealthLost(Opponent) + GetHealthLost(other));
         Arena.Run(120);
@@ -169,7 +170,7 @@ public sealed class ContactTests : SkillObjectTestBase
         EntityRef[] crowd = [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1),
             Arena.Minion(1, 4, -1)];
         for (int i = 0; i < 5; i++) Arena.Unit(crowd[i]).BaseStats.Health.Value = i == 2 ? 500 : 900 - 100 * i;
-        Frame.Get<Transform2D>(Shoot("arc")).Position = At(Opponent);
+        Frame.Get<Transform2D>(Shoot("arc")).Position = PositionOf(Opponent);
         Arena.Run(20);
         Assert.Equal([100, 200, 530, 430, 530], crowd.Select(unit => (int)GetHealthLost(unit)));
     }

@@ -22,7 +22,7 @@ public sealed class EmitterTests : SkillObjectTestBase
         Assert.Empty(Balls(carrier));
         Arena.Run(60);
         Assert.Equal(3, Balls(carrier).Count);
-        AssertNear(-1, 0.5, At(Balls(carrier)[0]));   // mirrored, because the volley flies to the left
+        AssertNear(-1, 0.5, PositionOf(Balls(carrier)[0]));   // mirrored, because the volley flies to the left
         Assert.Equal(new(-1, 0), Item(Balls(carrier)[0]).FireDirection);
     }
 

@@ -10,10 +10,10 @@ public sealed class MotionTests : SkillObjectTestBase
         Write("bolt", """{ "FOLLOW": { "Speed": 6 } }""");
         var bolt = Shoot("bolt", Opponent);
         Arena.Run(20);
-        AssertNear(2, 0, At(bolt));
+        AssertNear(2, 0, PositionOf(bolt));
         Frame.Get<Transform2D>(Opponent).Position = new(2, 3);
         Arena.Run(40);
-        Assert.Equal(At(Opponent), At(bolt));
+        Assert.Equal(PositionOf(Opponent), PositionOf(bolt));
         Arena.Unit(Opponent).BaseStats.Health.Value = 0;
         Arena.Run();
         Assert.False(Frame.Exists(bolt));
@@ -39,7 +39,7 @@ public sealed class MotionTests : SkillObjectTestBase
         Write("bolt", """{ "FOLLOW": { "Speed": 6, "Distance": 3 } }""");
         var (bolt, lost) = (Shoot("bolt", direction: FpVec2.Up), Shoot("bolt"));
         Arena.Run(25);
-        AssertNear(0, 2.5, At(bolt));
+        AssertNear(0, 2.5, PositionOf(bolt));
         Assert.False(Frame.Exists(lost));
         Arena.Run(6);
         Assert.False(Frame.Exists(bolt));
@@ -56,7 +56,7 @@ public sealed class MotionTests : SkillObjectTestBase
         AssertNear(4 * highest, drawn.X);
         Assert.True(drawn.Y > 1);
         Arena.Run(61);
-        AssertNear(4, 0, At(rocket));
+        AssertNear(4, 0, PositionOf(rocket));
     }
 
     [Theory]
@@ -71,7 +71,7 @@ public sealed class MotionTests : SkillObjectTestBase
         var lob = Shoot("lob", order: new() { SkillPosition = new(0, 6) });
         AssertNear(seconds, Frame.Open(Item(lob).BehaviorData)[1].TimedDestroy.Timeout);
         Arena.RunSeconds(seconds - 0.05);
-        Assert.InRange(At(lob).Y.ToDouble(), 5.6, 6.1);
+        Assert.InRange(PositionOf(lob).Y.ToDouble(), 5.6, 6.1);
         Arena.Run(6);
         Assert.False(Frame.Exists(lob));
     }
@@ -82,10 +82,10 @@ public sealed class MotionTests : SkillObjectTestBase
         Write("lance", """{ "MOVEDIRECTION": { "Speed": 6, "InitOffset": 1, "AnchorOffset": [0.5, 0.25] } }""");
         Frame.Get<Transform2D>(Hero).Rotation = FpMath.Pi;
         var (aimed, blind) = (Shoot("lance", direction: new(-1, 0)), Shoot("lance"));
-        AssertNear(-1.5, 0.25, At(aimed));
+        AssertNear(-1.5, 0.25, PositionOf(aimed));
         Arena.Run(10);
-        AssertNear(-2.5, 0.25, At(aimed));
-        AssertNear(0, -1, At(blind));
+        AssertNear(-2.5, 0.25, PositionOf(aimed));
+        AssertNear(0, -1, PositionOf(blind));
     }
 
     [Fact]
@@ -130,8 +130,8 @@ public sealed class MotionTests : SkillObjectTestBase
         Frame.Get<Transform2D>(bomb).Position = new(2, 2);
         Arena.Run(8);
         Assert.False(Frame.Exists(bomb));
-        Assert.Equal(new(2, 2), At(Assert.Single(Objects(i => i.Target == Opponent))));
-        Assert.Equal(At(Hero), At(Assert.Single(Objects(i => i.Target == Hero))));
+        Assert.Equal(new(2, 2), PositionOf(Assert.Single(Objects(i => i.Target == Opponent))));
+        Assert.Equal(PositionOf(Hero), PositionOf(Assert.Single(Objects(i => i.Target == Hero))));
     }
 
     [Fact]
@@ -145,12 +145,12 @@ public sealed class MotionTests : SkillObjectTestBase
             """);
         var hook = Shoot("hook", direction: FpVec2.Right);
         Arena.Run(33);
-        Assert.InRange(At(hook).X.ToDouble(), 7.5, 8.1);
+        Assert.InRange(PositionOf(hook).X.ToDouble(), 7.5, 8.1);
         Assert.InRange(Frame.Open(Item(hook).Items).Count, 8, 11);
         while (Frame.Exists(hook) && Frame.Tick < 100)
         {
             Arena.Run();
-            if (Frame.Exists(hook)) Assert.True(At(hook).X > -1);
+            if (Frame.Exists(hook)) Assert.True(PositionOf(hook).X > -1);
         }
         Assert.InRange(Frame.Tick, 50, 62);
         Arena.Run(5);

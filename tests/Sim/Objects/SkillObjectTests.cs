@@ -31,7 +31,7 @@ public sealed class SkillObjectTests : SkillObjectTestBase
         Write("well", """{ "APPLYONTOUCH": { "Conditions": "SameTeam" } }""", """{ "STATS": { "Value": -5 } }""");
         var well = Frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("well")));
         Frame.Get<ItemData>(well).TeamID = 1;
-        Frame.Get<Transform2D>(well).Position = At(Opponent);
+        Frame.Get<Transform2D>(well).Position = PositionOf(Opponent);
         Arena.Run(4);
         Assert.Equal((well, 5), (Item(well).Owner, GetHealthLost(Opponent)));
     }

@@ -7,9 +7,9 @@ namespace Velmora.Sim.Tests;
 public sealed class PassiveTests : IDisposable
 {
     readonly Arena arena = new();
-    readonly EntityRef hero, foe;
+    readonly EntityRef hero, opponent;
 
-    public PassiveTests() => (hero, foe) = (arena.Hero(0), arena.Hero(1, 3));
+    public PassiveTests() => (hero, opponent) = (arena.Hero(0), arena.Hero(1, 3));
 
     public void Dispose() => arena.Dispose();
 
@@ -30,8 +30,8 @@ public sealed class PassiveTests : IDisposable
     [Fact]
     public void Passives_do_what_their_texts_say()
     {
-        var faults = PassiveCases.FindIdle(GameContent.Content).ToArray();
-        Assert.True(faults.Length == 0, string.Join('\n', faults));
+        var errors = PassiveCases.FindIdle(GameContent.Content).ToArray();
+        Assert.True(errors.Length == 0, string.Join('\n', errors));
     }
 
     [Fact]
@@ -51,11 +51,12 @@ public sealed class PassiveTests : IDisposable
     {
         Passive.MoonBless = new() { PhysicsDamagePercent = Fp.Half };
         var (friend, fallen) = (arena.Hero(2, 1), arena.Hero(4, 2));
-        foreach (var unit in new[] { hero, friend, fallen, foe }) arena.Unit(unit).BaseStats.BaseDamage.Value = -100;
+        foreach (var unit in new[] { hero, friend, fallen, opponent })
+            arena.Unit(unit).BaseStats.BaseDamage.Value = -100;
         arena.Unit(fallen).BaseStats.Health.Value = 0;
         arena.Run(3);
         Assert.Equal([-50, -50, 0, 0], new[] { hero, friend, fallen,
-            foe }.Select(u => (int)arena.Unit(u).BaseStats.PhysicalDamage.Modifier));
+            opponent }.Select(u => (int)arena.Unit(u).BaseStats.PhysicalDamage.Modifier));
     }
 
     [Fact]
@@ -119,12 +120,12 @@ public sealed class PassiveTests : IDisposable
             BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>() };
         var hits = arena.Frame.Open(arena.Frame.Get<PassiveAbility>(hero).CauseDamages);
         Stats.Health.Value = 0;
-        hits.Add(new() { Target = foe, IsOrdinaryAttack = true });
+        hits.Add(new() { Target = opponent, IsOrdinaryAttack = true });
         arena.Run();
         Assert.Equal(0, Marks());
-        hits.Add(new() { Target = foe });
+        hits.Add(new() { Target = opponent });
         arena.RunSeconds(0.5);
-        hits.Add(new() { Target = foe });
+        hits.Add(new() { Target = opponent });
         arena.RunSeconds(0.75);
         Assert.Equal(1, Marks());   // the second hit has restarted the fire's lifetime
         arena.RunSeconds(0.5);

@@ -5,14 +5,14 @@ namespace Velmora.Sim.Tests.Units;
 public sealed class DamageTests : IDisposable
 {
     readonly Arena arena = new();
-    readonly EntityRef hero, foe;
+    readonly EntityRef hero, opponent;
 
-    public DamageTests() => (hero, foe) = (arena.Hero(0), arena.Hero(1, 5));
+    public DamageTests() => (hero, opponent) = (arena.Hero(0), arena.Hero(1, 5));
 
     public void Dispose() => arena.Dispose();
 
     ref CharacterStats Hero => ref arena.Unit(hero).BaseStats;
-    ref CharacterStats Foe => ref arena.Unit(foe).BaseStats;
+    ref CharacterStats OpponentStats => ref arena.Unit(opponent).BaseStats;
 
     [Fact]
     public void Tutorial_towers_can_only_be_destroyed_by_the_player()
@@ -31,88 +31,89 @@ public sealed class DamageTests : IDisposable
     [Fact]
     public void Resistance_halves_damage_at_602_and_towers_ignore_it()
     {
-        Foe.PhysicalResistance.Value = Foe.MagicResistance.Value = 602;
-        Assert.Equal(50, arena.Hit(foe, hero, 100, DamageType.Physical));
-        Assert.Equal(50, arena.Hit(foe, hero, 100, DamageType.Magic));
-        Assert.Equal(100, arena.Hit(foe, hero, 100));
-        Assert.Equal(100, arena.Hit(foe, arena.Tower(0, 0, 9), 100, DamageType.Physical));
-        Assert.Equal(50, arena.Hit(foe, EntityRef.None, 100, DamageType.Physical));
+        OpponentStats.PhysicalResistance.Value = OpponentStats.MagicResistance.Value = 602;
+        Assert.Equal(50, arena.Hit(opponent, hero, 100, DamageType.Physical));
+        Assert.Equal(50, arena.Hit(opponent, hero, 100, DamageType.Magic));
+        Assert.Equal(100, arena.Hit(opponent, hero, 100));
+        Assert.Equal(100, arena.Hit(opponent, arena.Tower(0, 0, 9), 100, DamageType.Physical));
+        Assert.Equal(50, arena.Hit(opponent, EntityRef.None, 100, DamageType.Physical));
     }
 
     [Fact]
     public void Flat_penetration_applies_before_the_percentage()
     {
-        Foe.PhysicalResistance.Value = 100;
+        OpponentStats.PhysicalResistance.Value = 100;
         Hero.PhysicalPierceThrough.Value = 30;
         Hero.PhysicalPierceThroughPercentage.Value = (Fp)0.2;
-        Fp left = arena.Hit(foe, hero, 100, DamageType.Physical);
-        Foe.PhysicalResistance.Value = 56;
-        Assert.InRange((left - arena.Hit(foe, EntityRef.None, 100, DamageType.Physical)).ToDouble(), -0.01, 0.01);
+        Fp left = arena.Hit(opponent, hero, 100, DamageType.Physical);
+        OpponentStats.PhysicalResistance.Value = 56;
+        Assert.InRange((left - arena.Hit(opponent, EntityRef.None, 100, DamageType.Physical)).ToDouble(), -0.01, 0.01);
     }
 
     [Fact]
     public void Magic_damage_uses_up_the_magic_shield_before_the_general_one()
     {
-        Foe.MagicShield = new() { Value = 100, MaxValue = 100 };
-        Assert.Equal(0, arena.Hit(foe, hero, 60, DamageType.Magic));
-        Assert.Equal(50, arena.Hit(foe, hero, 90, DamageType.Magic));
-        Assert.Equal(0, Foe.MagicShield.Value);
-        (Foe.MagicShield.Value, Foe.Shield.Value) = (100, 30);
-        Assert.Equal(20, arena.Hit(foe, hero, 150, DamageType.Magic));
-        Assert.Equal((0, 0), (Foe.MagicShield.Value, Foe.Shield.Value));
+        OpponentStats.MagicShield = new() { Value = 100, MaxValue = 100 };
+        Assert.Equal(0, arena.Hit(opponent, hero, 60, DamageType.Magic));
+        Assert.Equal(50, arena.Hit(opponent, hero, 90, DamageType.Magic));
+        Assert.Equal(0, OpponentStats.MagicShield.Value);
+        (OpponentStats.MagicShield.Value, OpponentStats.Shield.Value) = (100, 30);
+        Assert.Equal(20, arena.Hit(opponent, hero, 150, DamageType.Magic));
+        Assert.Equal((0, 0), (OpponentStats.MagicShield.Value, OpponentStats.Shield.Value));
     }
 
     [Fact]
     public void Percentage_damage_ignores_resistance_and_shields()
     {
-        (Foe.Health.Value, Foe.Health.MaxValue) = (2000, 2000);
-        Foe.PhysicalResistance.Value = 602;
-        Foe.Shield.Value = 500;
+        (OpponentStats.Health.Value, OpponentStats.Health.MaxValue) = (2000, 2000);
+        OpponentStats.PhysicalResistance.Value = 602;
+        OpponentStats.Shield.Value = 500;
         Fp tenth = (Fp)0.1;
-        Assert.Equal(tenth * 2000, arena.Hit(foe, hero, tenth, DamageType.Percentage));
+        Assert.Equal(tenth * 2000, arena.Hit(opponent, hero, tenth, DamageType.Percentage));
     }
 
     [Fact]
     public void Percentage_magic_damage_is_reduced_by_magic_resistance()
     {
-        Foe.MagicResistance.Value = 602;
-        Assert.Equal(125, arena.Hit(foe, hero, (Fp)0.25, DamageType.PercentageMagic));
+        OpponentStats.MagicResistance.Value = 602;
+        Assert.Equal(125, arena.Hit(opponent, hero, (Fp)0.25, DamageType.PercentageMagic));
     }
 
     [Fact]
     public void Damage_from_towers_is_never_turned_into_healing()
     {
-        Foe.Health.Value = 500;
-        arena.Unit(foe).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
-        Assert.Equal(-100, arena.Hit(foe, hero, 100));
+        OpponentStats.Health.Value = 500;
+        arena.Unit(opponent).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
+        Assert.Equal(-100, arena.Hit(opponent, hero, 100));
         // Credited to the healed hero.
-        Assert.Equal((100, 0), (arena.Frame.Get<Score>(foe).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));
-        Assert.Equal(100, arena.Hit(foe, arena.Tower(0, 0, 9), 100));
+        Assert.Equal((100, 0), (arena.Frame.Get<Score>(opponent).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));
+        Assert.Equal(100, arena.Hit(opponent, arena.Tower(0, 0, 9), 100));
     }
 
     [Fact]
     public void Additional_damage_ignores_shields()
     {
-        Foe.Shield.Value = 500;
+        OpponentStats.Shield.Value = 500;
         arena.Unit(hero).AdditionalDamage = new() { IsEnabled = true, Time = 1, Value = -30 };
-        Assert.Equal(30, arena.Hit(foe, hero, 100));
-        Assert.Equal(0, arena.Hit(foe, hero, new StatsEffect { Value = -100 }, new ItemData { IsEquipSkill = true }));
+        Assert.Equal(30, arena.Hit(opponent, hero, 100));
+        Assert.Equal(0, arena.Hit(opponent, hero, new StatsEffect { Value = -100 },
+            new ItemData { IsEquipSkill = true }));
     }
 
     [Fact]
     public void Protection_from_a_lethal_hit_works_once_and_lasts_for_a_moment()
     {
-        ref var unit = ref arena.Unit(foe);
+        ref var unit = ref arena.Unit(opponent);
         unit.IsImmuneFatalHurt = true;
-        Foe.Shield.Value = 500;
-        Assert.Equal(600, arena.Hit(foe, hero, 1100));
-        Assert.Equal(0, arena.Hit(foe, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous })
+        OpponentStats.Shield.Value = 500;
+        Assert.Equal(600, arena.Hit(opponent, hero, 1100));
+        Assert.Equal(0, arena.Hit(opponent, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous })
             .FloorToInt / 101);
         Assert.True(unit.IsImmuneFatalHurt);   // neither hit was lethal
-        for (int i = 0; i < 3; i++) Assert.Equal(0, arena.Hit(foe, hero, 1000));
+        for (int i = 0; i < 3; i++) Assert.Equal(0, arena.Hit(opponent, hero, 1000));
         Assert.True(unit.ResetFamousKnifeCD);
         arena.Run(10);
-        arena.Hit(foe, hero, 1000);
+        arena.Hit(opponent, hero, 1000);
         Assert.True(unit.IsDead);
     }
 
@@ -123,7 +124,7 @@ public sealed class DamageTests : IDisposable
     {
         Hero.MagicBloodSucking.Value = Fp.FromRaw(13108);
         Hero.Health.Value = 500;
-        arena.Hit(foe, hero, new StatsEffect { Value = -100, DamageType = DamageType.Magic, Flags = flags });
+        arena.Hit(opponent, hero, new StatsEffect { Value = -100, DamageType = DamageType.Magic, Flags = flags });
         Assert.Equal(healed, (Hero.Health.Value - 500).RoundToInt);
     }
 
@@ -132,19 +133,19 @@ public sealed class DamageTests : IDisposable
     {
         Hero.CriticalHitProbability.Modifier = 1;
         Hero.CriticalHitEffectMin = Hero.CriticalHitEffectMax = new() { Value = 2, MaxValue = 2 };
-        Assert.Equal(200, arena.Hit(foe, hero, new StatsEffect { Value = -100,
+        Assert.Equal(200, arena.Hit(opponent, hero, new StatsEffect { Value = -100,
             TriggerEffect = TriggerEffect.CriticalHit }));
-        Assert.True(arena.Unit(foe).IsCriticalHit);
-        Assert.Equal(100, arena.Hit(foe, hero, new StatsEffect { Value = -100,
+        Assert.True(arena.Unit(opponent).IsCriticalHit);
+        Assert.Equal(100, arena.Hit(opponent, hero, new StatsEffect { Value = -100,
             TriggerEffect = TriggerEffect.CriticalHit }));
     }
 
     [Fact]
     public void Slow_beyond_40_percent_counts_half()
     {
-        arena.Hit(foe, hero, new StatsEffect { Type = StatsType.Speed, DamageType = DamageType.Percentage,
+        arena.Hit(opponent, hero, new StatsEffect { Type = StatsType.Speed, DamageType = DamageType.Percentage,
             Value = (Fp)(-0.6) });
-        Assert.InRange(Foe.Speed.ModifiedValue.ToDouble(), 1.999, 2.001);
+        Assert.InRange(OpponentStats.Speed.ModifiedValue.ToDouble(), 1.999, 2.001);
     }
 
     [Fact]
@@ -152,9 +153,9 @@ public sealed class DamageTests : IDisposable
     {
         foreach (double wound in new[] { -0.3, -0.5, -0.9 })
         {
-            Foe.TreatmentEffectBonus.Modifier = (Fp)wound;
-            arena.Hit(foe, hero, new StatsEffect { Type = StatsType.TreatmentEffectBonus, Value = (Fp)0.2 });
-            Assert.Equal((1 + wound) * 1.2 - 1, Foe.TreatmentEffectBonus.Modifier.ToDouble(), 3);
+            OpponentStats.TreatmentEffectBonus.Modifier = (Fp)wound;
+            arena.Hit(opponent, hero, new StatsEffect { Type = StatsType.TreatmentEffectBonus, Value = (Fp)0.2 });
+            Assert.Equal((1 + wound) * 1.2 - 1, OpponentStats.TreatmentEffectBonus.Modifier.ToDouble(), 3);
         }
     }
 
@@ -162,21 +163,21 @@ public sealed class DamageTests : IDisposable
     public void End_of_a_temporary_health_bonus_never_kills()
     {
         var lent = new StatsEffect { Value = -0, Flags = EffectFlags.Restore, Accumulated = 300 };
-        Foe.Health.Value = 200;
-        arena.Unit(foe).ApplyStatsEffect(arena.Frame, foe, hero, ref lent, default, revert: true);
-        Assert.Equal(1, Foe.Health.Value);
+        OpponentStats.Health.Value = 200;
+        arena.Unit(opponent).ApplyStatsEffect(arena.Frame, opponent, hero, ref lent, default, revert: true);
+        Assert.Equal(1, OpponentStats.Health.Value);
     }
 
     [Fact]
     public void Effect_isnt_changed_by_the_shield_of_its_first_target()
     {
         var third = arena.Hero(3, 6);
-        Foe.Shield.Value = 90;
+        OpponentStats.Shield.Value = 90;
         var effect = new StatsEffect { Value = -100 };
-        effect.Apply(arena.Frame, foe, hero, default);
+        effect.Apply(arena.Frame, opponent, hero, default);
         effect.Flags = EffectFlags.MultipleShots;
         effect.Apply(arena.Frame, third, hero, default);
-        Assert.Equal(990, Foe.Health.Value);
+        Assert.Equal(990, OpponentStats.Health.Value);
         Assert.Equal(900, arena.Unit(third).BaseStats.Health.Value);
     }
 }

@@ -9,7 +9,7 @@ public sealed class FruitTests : SkillObjectTestBase
     EntityRef Plant(int team)
     {
         var entity = Frame.Create();
-        Frame.Add(entity, new Transform2D { Position = At(Hero) });
+        Frame.Add(entity, new Transform2D { Position = PositionOf(Hero) });
         Frame.Add(entity, new PhysicsCollider2D { Radius = 1, Layer = 8, IsTrigger = true, Enabled = true,
             Reports = ContactReports.Stay });
         Frame.Add(entity, new Fruit { TeamID = team, CD = (Fp)0.5, Timed = (Fp)0.1,

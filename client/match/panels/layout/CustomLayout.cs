@@ -5,7 +5,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     closes: static sounds => sounds.PlayBackReturnSound())
 {
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
-    const float Smallest = .5f, Largest = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
+    const float MinSize = .5f, MaxSize = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
 
     // Hidden while the editor is open, so that only the controls are in sight.
     static readonly string[] covered = ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2",
@@ -26,10 +26,10 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     LayoutElement? currentSelection;
     Vector2 grip, bodyGrip;
 
-    static readonly PerGame<bool> own = new();
+    static readonly PerGame<bool> current = new();
 
     /// <summary>Whether the editor is open. The controls do nothing meanwhile.</summary>
-    public static bool isCustomLayout { get => own.Value; private set => own.Value = value; }
+    public static bool isCustomLayout { get => current.Value; private set => current.Value = value; }
 
     Vector2 Window => App.Stage.Root.Size;
 
@@ -56,7 +56,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         body.Touched += MoveAside;
         Node.Insert(0, shade);
         Node.Add(circleHighlight).Pivot = new(.5f);
-        (slider, slider2) = (new(size, Smallest, Largest, step: SizeStep), new(opacity));
+        (slider, slider2) = (new(size, MinSize, MaxSize, step: SizeStep), new(opacity));
         slider.Changed += Resize;
         slider2.Changed += alpha => { if (currentSelection?.Group is { } group) group.Alpha = alpha; };
         determine.Clicked += DetermineCustomLayout;

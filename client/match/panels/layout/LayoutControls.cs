@@ -17,17 +17,19 @@ sealed class LayoutControls
 
     static IEnumerable<LayoutElement> Find(Node canvas)
     {
-        LayoutElement Make(string control, int ring, string? twin = null, string? aimer = null, string? group = null) =>
+        LayoutElement Create(string control, int ring, string? twin = null, string? aimer = null,
+            string? group = null) =>
             new(canvas.Find<Widget>(control), twin == null ? [] : [canvas.Find(twin)],
                 aimer == null ? null : canvas.Find(aimer),
                 group == null ? null : canvas.Find(group), ring);
-        for (int i = 0; i < 3; i++) yield return Make("Atk" + i, i == 0 ? 200 : 100, "UiAtk" + i, group: "Atk" + i);
-        for (int i = 0; i < 3; i++) yield return Make("LevelUpSkill" + i, 90, "UiLevelUpSkill" + i);
-        for (int i = 0; i < 3; i++) yield return Make("Skill" + i, 170, "UiSkill" + i, "skillAimer" + i, "UiSkill" + i);
-        for (int i = 0; i < 3; i++) yield return Make("Optional" + i, 120, null, "optionalAimer" + i, "Optional" + i);
-        for (int i = 0; i < 3; i++) yield return Make("Portrait" + i, 120);
-        yield return Make("dpadInner", 400, "stickAimer");
-        yield return Make("SkillCancel", 230, group: "SkillCancel");
+        for (int i = 0; i < 3; i++) yield return Create("Atk" + i, i == 0 ? 200 : 100, "UiAtk" + i, group: "Atk" + i);
+        for (int i = 0; i < 3; i++) yield return Create("LevelUpSkill" + i, 90, "UiLevelUpSkill" + i);
+        for (int i = 0; i < 3; i++) yield return Create("Skill" + i, 170, "UiSkill" + i, "skillAimer" + i,
+            "UiSkill" + i);
+        for (int i = 0; i < 3; i++) yield return Create("Optional" + i, 120, null, "optionalAimer" + i, "Optional" + i);
+        for (int i = 0; i < 3; i++) yield return Create("Portrait" + i, 120);
+        yield return Create("dpadInner", 400, "stickAimer");
+        yield return Create("SkillCancel", 230, group: "SkillCancel");
     }
 
     /// <summary>Returns the current layout as text.</summary>

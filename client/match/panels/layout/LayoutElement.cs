@@ -32,7 +32,7 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     public Vector2 Place
     {
         get => (control.Position + Stage.DesignSize * (control.Anchor - new Vector2(.5f))) * new Vector2(1, -1);
-        set => Put(value * new Vector2(1, -1) - Stage.DesignSize * (control.Anchor - new Vector2(.5f)));
+        set => SetPosition(value * new Vector2(1, -1) - Stage.DesignSize * (control.Anchor - new Vector2(.5f)));
     }
 
     /// <summary>
@@ -44,12 +44,12 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
         var half = control.Size * Size / 2;
         at = Vector2.Clamp(at, half, window - half);
         if (at.X + half.X > window.X - SettingsCorner) at.Y = Math.Max(at.Y, SettingsCorner + half.Y);
-        Put(at - window * control.Anchor);
+        SetPosition(at - window * control.Anchor);
     }
 
     public void KeepIn(Vector2 window) => MoveTo(control.Position + window * control.Anchor, window);
 
-    void Put(Vector2 at)
+    void SetPosition(Vector2 at)
     {
         foreach (var node in All) node.Position = at;
     }

@@ -23,12 +23,12 @@ public sealed partial class SignalView
             row.Find<Widget>("friendName").Text = RichText.Escape(friendChatItems[index].Name);
             row.Find("redDot").Visible = friendChatItems[index].IsUnread;
         };
-        friendContent.OnTap(index => Talk(friendChatItems[index]), "chatBtn");
+        friendContent.OnTap(index => OpenConversation(friendChatItems[index]), "chatBtn");
         friendInputField = new(friendInput, ChatMessage.MaxLength);
         friendInputField.Submitted += _ => Write(friendInputField, Reply);
     }
 
-    void Talk(FriendChatItem? item)
+    void OpenConversation(FriendChatItem? item)
     {
         open?.Show(isOpen: false);
         open = item;
@@ -56,13 +56,13 @@ public sealed partial class SignalView
         {
             var page = friends.Add(App.Screens.Part("messages", "talk"));
             page.Visible = false;
-            friendChatItems.Add(item = new(userId, name, page, () => Talk(null)));
+            friendChatItems.Add(item = new(userId, name, page, () => OpenConversation(null)));
             friendContent.Count = friendChatItems.Count;
         }
-        item.ShowChatMessage(Say(isReply ? "我：{0}" : "TA：{0}", content));
+        item.ShowChatMessage(Format(isReply ? "我：{0}" : "TA：{0}", content));
         friendContent.Refresh();
         ShowPage();
-        ShowLine(Say((TapFriendsAPI.Instance.GetFriendInfo(userId) != null, isReply) switch
+        ShowLine(Format((TapFriendsAPI.Instance.GetFriendInfo(userId) != null, isReply) switch
         {
             (true, false) => "<color=#FFE46B>[好友]{0}：</color>{1}",
             (true, true) => "<color=#FFE46B>[好友]回复{0}：</color>{1}",
@@ -71,6 +71,6 @@ public sealed partial class SignalView
         }, item.Name, content));
     }
 
-    static string Say(string term, params string[] words) =>
+    static string Format(string term, params string[] words) =>
         string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(term), [.. words.Select(RichText.Escape)]);
 }

@@ -8,7 +8,7 @@ public sealed partial class SignalView
     const int FriendsPage = 2, AllPage = 3;
 
     /// <summary>Maximum length of a message to other players, in characters.</summary>
-    const int MostText = 31;
+    const int MaxTextLength = 31;
 
     /// <summary>What empty pages say.</summary>
     static readonly string[] hints = ["在主菜单里挑好，下一局就能用", "在主菜单里挑好，下一局就能用", "好友写来的话会出现在这里", "还没有人说话"];
@@ -52,7 +52,7 @@ public sealed partial class SignalView
             Offer(emoticonContent, QuickChatSet.Emoticons, ShowEmoticonItem, SendEmoticon),
             friendContent, allSaid,
         ];
-        inputField = new(input, MostText);
+        inputField = new(input, MaxTextLength);
         inputField.Submitted += _ => Write(inputField,
             words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
         scope.Clicked += OnChangeMessageTeamType;

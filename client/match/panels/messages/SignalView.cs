@@ -54,9 +54,9 @@ public sealed partial class SignalView()
 
     void SendEmoticon(int id)
     {
-        var me = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(me)
-            || !frame.Get<CharacterData>(me).IsDead)
+        var localHero = GameManager.GetLocalPlayer();
+        if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(localHero)
+            || !frame.Get<CharacterData>(localHero).IsDead)
         {
             SendMessage(InputMessageType.Emoticon, id, scope: InputMessageTeamType.All);
             emoticonPause.Start();

@@ -32,7 +32,7 @@ public sealed partial class Setting
     public void ChangeScreenViewToggle()
     {
         settingInfo.isScreenView = !settingInfo.isScreenView;
-        Tell(EventTypeName.SCREEN_VIEW, new BoolData(settingInfo.isScreenView));
+        DispatchEvent(EventTypeName.SCREEN_VIEW, new BoolData(settingInfo.isScreenView));
     }
 
     public void OnChangePlayer()
@@ -45,6 +45,6 @@ public sealed partial class Setting
         if (heroes.Count == 0) return;
         var next = heroes[(heroes.IndexOf(fog.replayLocalHero) + 1) % heroes.Count];
         (fog.replayLocalHero, fog.teamID) = (next, frame.Get<CharacterData>(next).TeamID);
-        Tell(EventTypeName.CHANGE_PLAYER);
+        DispatchEvent(EventTypeName.CHANGE_PLAYER);
     }
 }

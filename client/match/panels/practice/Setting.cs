@@ -14,8 +14,8 @@ public sealed partial class Setting : Component
     Node panel = null!;
     SliderRow musicSlider = null!, soundSlider = null!;
 
-    static readonly SingletonComponent<Setting> own = new();
-    public static Setting? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<Setting> instance = new();
+    public static Setting? Instance { get => instance.Value; private set => instance.Value = value; }
 
     protected override void OnCreate()
     {
@@ -58,7 +58,7 @@ public sealed partial class Setting : Component
         soundSlider.Show(SettingView.GetSoundVolume(App));
     }
 
-    void Tell(string name, object? data = null) =>
+    void DispatchEvent(string name, object? data = null) =>
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
 
     // ---- view and sound
@@ -71,7 +71,7 @@ public sealed partial class Setting : Component
     public void OnChangeMusic(float value)
     {
         SettingView.SaveMusicVolume(App, value);
-        Tell(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(value));
+        DispatchEvent(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(value));
     }
 
     public void OnChangeSound(float value)
@@ -88,7 +88,7 @@ public sealed partial class Setting : Component
         plaque.Look = isOn ? "plaque_on" : "plaque";
         plaque.Style = plaque.Style with { Colour = isOn ? onColour : offColour };
         var data = new BoolData(isOn);
-        foreach (string name in names) Tell(name, data);
+        foreach (string name in names) DispatchEvent(name, data);
         return isOn;
     }
 
@@ -119,9 +119,9 @@ public sealed partial class Setting : Component
     public void ChangeAiDisableToggle() =>
         Flip(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
 
-    public void OnLevelUp() => Tell(EventTypeName.LEVEL_UP);
-    public void OnResetLevel() => Tell(EventTypeName.RESET_LEVEL);
-    public void OnAddCoins() => Tell(EventTypeName.ADD_COINS);
+    public void OnLevelUp() => DispatchEvent(EventTypeName.LEVEL_UP);
+    public void OnResetLevel() => DispatchEvent(EventTypeName.RESET_LEVEL);
+    public void OnAddCoins() => DispatchEvent(EventTypeName.ADD_COINS);
 
     /// <summary>Exchanges the hero. The new one starts at the team's base, as in any match.</summary>
     public void OnExchange() => SelectionHero.GetOrCreate(Scene, hero =>

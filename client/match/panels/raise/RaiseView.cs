@@ -57,9 +57,10 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
             && await TapDataStorage.Instance.Raise(id, amount) is not Outcome.Done and var refused)
             return refused;
         // RaiseCount is the whole stake. It includes what was paid before a reconnection.
-        var own = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own))
-            LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount
+        var localHero = GameManager.GetLocalPlayer();
+        if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(localHero))
+            LocalInputNew.SendCommand(new RaiseCommand { RaiseCount =
+                match.Verified.Get<PlayerData>(localHero).RaiseCount
                 + amount });
         return Outcome.Done;
     }

@@ -13,7 +13,7 @@ public sealed unsafe partial class Shop()
         closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Slots = Inventory.MAX_ITEMS;
-    const float LongestAnswer = 1, Reading = .8f, Resting = .5f;
+    const float MaxResponseTime = 1, Reading = .8f, Resting = .5f;
 
     readonly GameObjectPoolData pool = new();
     readonly ShopItem?[] purchased = new ShopItem?[Slots];
@@ -56,7 +56,7 @@ public sealed unsafe partial class Shop()
         FindQuickBuy();
         gaps.Count = Slots;
         foreach (var sample in purchasedContent.Children.ToArray()) sample.Destroy();
-        pool.Init(() => cabinets.Make().Node, purchasedContent, 2);
+        pool.Init(() => cabinets.CreateItem().Node, purchasedContent, 2);
     }
 
     protected override void OnStart() =>
@@ -159,7 +159,7 @@ public sealed unsafe partial class Shop()
 
     void Purchase(int commodity)
     {
-        restsUntil = Now + LongestAnswer;
+        restsUntil = Now + MaxResponseTime;
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
         if (commodity == preOrderCommodityIndex && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = false;

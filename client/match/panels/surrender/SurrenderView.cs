@@ -44,26 +44,26 @@ public sealed class SurrenderView : Component
         int seconds = isCd ? (int)left : -1;
         if (seconds == secondsToWait) return;
         secondsToWait = seconds;
-        string what = MenuManager.Localization(MatchComponents.HasLessons ? "跳过教学" : "发起投降");
-        surrenderLabel.Text = what + (isCd ? $"{(App.Texts.IsLatin ? " " : "")}({seconds})" : "");
+        string label = MenuManager.Localization(MatchComponents.HasLessons ? "跳过教学" : "发起投降");
+        surrenderLabel.Text = label + (isCd ? $"{(App.Texts.IsLatin ? " " : "")}({seconds})" : "");
     }
 
     public void OnInitiateClick()
     {
         if (isCd) return;
-        Say(EventTypeName.SURRENDER_INITIATE, true);
+        DispatchVote(EventTypeName.SURRENDER_INITIATE, true);
     }
 
-    public void OnAgreeClick() => Answer(true);
-    public void OnRefuseClick() => Answer(false);
+    public void OnAgreeClick() => Vote(true);
+    public void OnRefuseClick() => Vote(false);
 
-    void Answer(bool agrees)
+    void Vote(bool agrees)
     {
         (initiate.Visible, result.Visible) = (false, true);
-        Say(EventTypeName.SURRENDER_VOTE, agrees);
+        DispatchVote(EventTypeName.SURRENDER_VOTE, agrees);
     }
 
-    void Say(string name, bool value) =>
+    void DispatchVote(string name, bool value) =>
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new BoolData(value)), this);
 
     /// <summary>Shows the current vote.</summary>

@@ -10,16 +10,16 @@ public sealed class FruitAnimation : PolledStateView<bool>
 
     protected override void Show(bool isRipe, bool changes)
     {
-        if (changes) View.Player!.Play(isRipe ? "grow" : "shrink");
+        if (changes) View.ClipPlayer!.Play(isRipe ? "grow" : "shrink");
         else Rest(isRipe);
     }
 
-    void Rest(bool isRipe) => View.Player!.Play(isRipe ? "full_idle" : "seed_idle", loops: true);
+    void Rest(bool isRipe) => View.ClipPlayer!.Play(isRipe ? "full_idle" : "seed_idle", loops: true);
 
     protected override void OnUpdate(float time)
     {
         base.OnUpdate(time);
-        var clip = View.Player!;
+        var clip = View.ClipPlayer!;
         clip.Update(time);
         if (clip.IsEnded) Rest(clip.Sequence == "grow");
     }

@@ -19,7 +19,7 @@ public sealed unsafe class Gate : PolledStateView<bool>
 
     protected override void Show(bool isOpen, bool changes)
     {
-        var clip = View.Player!;
+        var clip = View.ClipPlayer!;
         if (!isOpen) return;
         clip.Play("open");
         if (!changes) clip.Frame = clip.FrameCount;
@@ -28,6 +28,6 @@ public sealed unsafe class Gate : PolledStateView<bool>
     protected override void OnUpdate(float time)
     {
         base.OnUpdate(time);
-        View.Player!.Update(time);
+        View.ClipPlayer!.Update(time);
     }
 }

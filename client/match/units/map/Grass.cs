@@ -11,7 +11,7 @@ public sealed class Grass : Component
 
     protected override void OnUpdate(float time)
     {
-        var clip = View.Player!;
+        var clip = View.ClipPlayer!;
         clip.Update(time);
         if (clip.IsEnded || EntityViews.Instance!.HasJumped) clip.Play("idle");
         var hero = GameManager.GetEntityTransform(GameManager.GetLocalPlayer());
@@ -25,9 +25,9 @@ public sealed class Grass : Component
     {
         if (!View.Has<PhysicsCollider2D>()) return false;
         ref readonly var body = ref View.Get<PhysicsCollider2D>();
-        var way = at - View.Ground;
-        return body.Shape == ShapeType.Box ? Math.Abs(way.X) < body.Extents.X.ToFloat()
-            && Math.Abs(way.Y) < body.Extents.Y.ToFloat()
-            : way.Length() < body.Radius.ToFloat();
+        var offset = at - View.Ground;
+        return body.Shape == ShapeType.Box ? Math.Abs(offset.X) < body.Extents.X.ToFloat()
+            && Math.Abs(offset.Y) < body.Extents.Y.ToFloat()
+            : offset.Length() < body.Radius.ToFloat();
     }
 }

@@ -36,7 +36,8 @@ public sealed class ItemBezierCurve : Component
     PooledEntityView View => (PooledEntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<ItemBezierCurve, EventUseBezierCurve>(e => e.Item, (me, e) => me.Fly(e.Height.ToFloat()));
+        events.Route<ItemBezierCurve, EventUseBezierCurve>(e => e.Item,
+            (component, e) => component.Fly(e.Height.ToFloat()));
 
     void Fly(float height) => View.Height = height;
 
@@ -44,7 +45,7 @@ public sealed class ItemBezierCurve : Component
     {
         if (View.Height > 0 && before != default && before != View.Ground)
         {
-            View.Way = View.Ground - before;
+            View.Direction = View.Ground - before;
             View.Climb = View.Height - heightBefore;
         }
         (before, heightBefore) = (View.Ground, View.Height);
@@ -139,7 +140,7 @@ public sealed class Jump : Component
     PooledEntityView View => (PooledEntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<Jump, EventJumpEvent>(e => e.Owner, (me, e) => me.Begin(e.Speed, e.Distance));
+        events.Route<Jump, EventJumpEvent>(e => e.Owner, (component, e) => component.Begin(e.Speed, e.Distance));
 
     void Begin(Fp speed, Fp distance)
     {

@@ -26,7 +26,7 @@ public sealed unsafe class ChainItem : Component
 
     void Bind()
     {
-        string look = View.Prototype?.Note("Look") switch { "tighten" => Lines[0], "grapple" => Lines[1], _ => "" };
+        string look = View.Prototype?.GetNote("Look") switch { "tighten" => Lines[0], "grapple" => Lines[1], _ => "" };
         if (look == "" || View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null)
             return;
         if (GameManager.GetEntityTransform(item->Owner) is not { } owner) return;

@@ -24,7 +24,7 @@ public sealed unsafe class EffectManager : Component
 
     void Bind()
     {
-        View.Kind = PooledEntityView.KindOf(View.Player!.Puppet);
+        View.Kind = PooledEntityView.KindOf(View.ClipPlayer!.Puppet);
         View.SetSize();
         View.Stretch = Vector2.One;
         View.Height = 0;
@@ -34,14 +34,14 @@ public sealed unsafe class EffectManager : Component
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         View.Carrier = CarrierOf(frame, *item);
         if (item->FireDirection != FpVec2.Zero)
-            View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
+            View.Direction = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
         if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
         Hide(frame, *item);                                     // now, or its first frame would betray the owner
     }
 
     /// <summary>Whether the hero has turned into a ball, and this object is drawn instead.</summary>
-    bool IsBall => View.Prototype?.Note("Look") == "furball";
+    bool IsBall => View.Prototype?.GetNote("Look") == "furball";
 
     /// <summary>Returns the unit that carries the object, or null.</summary>
     static EntityView? CarrierOf(Frame frame, in ItemData item)

@@ -28,7 +28,7 @@ public sealed class Destroy : LookComponent
 
     protected override void OnUpdate(float time)
     {
-        if ((left -= time) <= 0) View.Player!.Alpha = 0;
+        if ((left -= time) <= 0) View.ClipPlayer!.Alpha = 0;
     }
 }
 
@@ -48,8 +48,8 @@ public sealed unsafe class BreaksWithShield : LookComponent
         bool stands = unit.Get<CharacterData>().BaseStats.Shield.Value > 0;
         isUp |= stands;
         // The view may have appeared just before the shield was granted, and begun to fade.
-        if (stands && View.Player!.Alpha > 0) View.Player.Alpha = 1;
-        else if (isUp && !stands) View.Player!.Alpha = Math.Max(0, View.Player.Alpha - time / Time);
+        if (stands && View.ClipPlayer!.Alpha > 0) View.ClipPlayer.Alpha = 1;
+        else if (isUp && !stands) View.ClipPlayer!.Alpha = Math.Max(0, View.ClipPlayer.Alpha - time / Time);
     }
 
     bool IsLent

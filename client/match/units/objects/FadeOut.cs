@@ -8,15 +8,15 @@ public sealed unsafe class FadeOut : Component
     PooledEntityView View => (PooledEntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<FadeOut, EventFadeOut>(e => e.Owner, (me, e) => me.Fade(e.Value.ToFloat()));
+        events.Route<FadeOut, EventFadeOut>(e => e.Owner, (component, e) => component.Fade(e.Value.ToFloat()));
 
-    protected override void OnCreate() => View.Bound += () => View.Player!.Alpha = 1;
+    protected override void OnCreate() => View.Bound += () => View.ClipPlayer!.Alpha = 1;
 
     void Fade(float value)
     {
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var head && head == null) return;
         foreach (var piece in frame.Open(head->Items))
-            if (EntityViews.Instance?.Find(piece) is { Player: { } clip }) clip.Alpha = Math.Clamp(value, 0, 1);
+            if (EntityViews.Instance?.Find(piece) is { ClipPlayer: { } clip }) clip.Alpha = Math.Clamp(value, 0, 1);
     }
 }
 
@@ -26,9 +26,9 @@ public sealed class ProjectileSize : Component
     PooledEntityView View => (PooledEntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<ProjectileSize, EventProjectileSize>(e => e.Owner, (me, e) =>
+        events.Route<ProjectileSize, EventProjectileSize>(e => e.Owner, (component, e) =>
     {
-        me.View.SetSize();
-        me.View.LookScale *= e.Size.ToFloat();
+        component.View.SetSize();
+        component.View.LookScale *= e.Size.ToFloat();
     });
 }

@@ -23,7 +23,7 @@ public sealed class ItemSwitchAnimation : LookComponent
     void Next()
     {
         if (index >= Math.Min(animNames.Length, animTimes.Length)) return;
-        View.Player!.Play(animNames[index]);
+        View.ClipPlayer!.Play(animNames[index]);
         time = animTimes[index++];
     }
 
@@ -39,7 +39,8 @@ public sealed class ItemSwitchImage : LookComponent
     public string animName = "";
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<ItemSwitchImage, EventSwitchImage>(e => e.Owner, (me, _) => me.View.Player!.Play(me.animName));
+        events.Route<ItemSwitchImage, EventSwitchImage>(e => e.Owner,
+            (component, _) => component.View.ClipPlayer!.Play(component.animName));
 }
 
 /// <summary>

@@ -17,7 +17,7 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
     float moved;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<ItemPlayMMFeedback, EventPlayMMFeedback>(e => e.Item, (me, _) => me.OnPlay());
+        events.Route<ItemPlayMMFeedback, EventPlayMMFeedback>(e => e.Item, (component, _) => component.OnPlay());
 
     protected override void OnCreate()
     {

@@ -9,7 +9,7 @@ public sealed unsafe class ItemRotation : Component
     /// <summary>Height of the yarn ball on a tower or palace above the chest of a hero, in ground units.</summary>
     const float TowerTop = 2.8f, PalaceTop = 3.6f;
 
-    float before;
+    float lastHeight;
 
     PooledEntityView View => (PooledEntityView)Node;
 
@@ -18,31 +18,32 @@ public sealed unsafe class ItemRotation : Component
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         var owner = frame.Find<CharacterData>(item->Owner);
         if (View.Kind == EffectKind.Shot && owner != null && owner->Type is UnitType.Tower or UnitType.Base)
-            View.Height = before = owner->Type == UnitType.Tower ? TowerTop : PalaceTop;
+            View.Height = lastHeight = owner->Type == UnitType.Tower ? TowerTop : PalaceTop;
     };
 
     internal static void Subscribe(UnitEvents events)
     {
-        events.Route<ItemRotation, EventSyncFollow>(e => e.Owner, (me, e) =>
+        events.Route<ItemRotation, EventSyncFollow>(e => e.Owner, (component, e) =>
         {
-            me.Follow(e.Direction);
-            me.Descend(e.Position, e.Direction, e.ProjectileSpeed);
+            component.Follow(e.Direction);
+            component.Descend(e.Position, e.Direction, e.ProjectileSpeed);
         });
-        events.Route<ItemRotation, EventProjectileDirection>(e => e.Owner, (me, e) => me.Follow(e.Direction));
+        events.Route<ItemRotation, EventProjectileDirection>(e => e.Owner,
+            (component, e) => component.Follow(e.Direction));
     }
 
-    void Follow(FpVec2 way)
+    void Follow(FpVec2 direction)
     {
-        if (way != FpVec2.Zero) View.Way = new(way.X.ToFloat(), way.Y.ToFloat());
+        if (direction != FpVec2.Zero) View.Direction = new(direction.X.ToFloat(), direction.Y.ToFloat());
     }
 
-    void Descend(FpVec2 goal, FpVec2 way, Fp speed)
+    void Descend(FpVec2 goal, FpVec2 direction, Fp speed)
     {
-        if (before <= 0 || goal == FpVec2.Zero || way == FpVec2.Zero || speed <= 0) return;
-        float left = (way.Length / speed).ToFloat();
-        View.Height = Math.Max(0, before - before / Math.Max(left, App.FrameTime) * App.FrameTime);
+        if (lastHeight <= 0 || goal == FpVec2.Zero || direction == FpVec2.Zero || speed <= 0) return;
+        float left = (direction.Length / speed).ToFloat();
+        View.Height = Math.Max(0, lastHeight - lastHeight / Math.Max(left, App.FrameTime) * App.FrameTime);
         View.Climb = -View.Height;
-        before = View.Height;
+        lastHeight = View.Height;
     }
 
     /// <summary>A dash points where its hero runs.</summary>

@@ -47,17 +47,17 @@ public unsafe class ItemTrail : LookComponent
 
     private protected virtual void UpdateData(float time)
     {
-        if (timed <= 0) InstantiateTrail(View.Ground - Way * offsetFactor);
+        if (timed <= 0) InstantiateTrail(View.Ground - Direction * offsetFactor);
         else timed -= time;
     }
 
-    private protected Vector2 Way => View.Way == default ? default : Vector2.Normalize(View.Way);
+    private protected Vector2 Direction => View.Direction == default ? default : Vector2.Normalize(View.Direction);
 
     private protected void InstantiateTrail(Vector2 at)
     {
         var piece = PooledEntityViewUpdater.Instance!.ShowEffect(trailPrototype, at, teailExistTime);
         piece.Height = View.Height;
-        piece.Way = View.Way;
+        piece.Direction = View.Direction;
         piece.Climb = View.Climb;
         if (Item != null && piece.GetComponent<FogOfWarClient>() is { } fog) fog.teamID = Item->TeamID;
         trails.Enqueue((piece, lived));
@@ -81,9 +81,10 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         base.Begin();
         if (Item == null || GameManager.GetEntityTransform(Item->Owner) is not { } owner) return;
         // If the object appears away from its owner, its trail leads back there.
-        float way = Vector2.Distance(View.Ground, owner.Ground);
-        if (trails.Count * Piece + Gap >= way) return;
-        for (int i = 0; i < (int)(way / Piece); i++) InstantiateTrail(View.Ground - Way * (Piece * i + offsetFactor));
+        float distance = Vector2.Distance(View.Ground, owner.Ground);
+        if (trails.Count * Piece + Gap >= distance) return;
+        for (int i = 0; i < (int)(distance / Piece); i++)
+            InstantiateTrail(View.Ground - Direction * (Piece * i + offsetFactor));
     }
 
     private protected override void UpdateData(float time)

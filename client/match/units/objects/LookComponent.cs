@@ -33,19 +33,19 @@ public abstract class LookComponent : Component
     protected PooledEntityView View => (PooledEntityView)Node;
 
     /// <summary>Returns new components for a drawing. Faulty ones are logged and left out.</summary>
-    public static IEnumerable<LookComponent> Of(Puppet look)
+    public static IEnumerable<LookComponent> Of(Puppet puppet)
     {
-        foreach (var (name, fields) in look.Components)
-            if (Make(look, name, fields) is { } component) yield return component;
+        foreach (var (name, fields) in puppet.Components)
+            if (Create(puppet, name, fields) is { } component) yield return component;
     }
 
-    static LookComponent? Make(Puppet look, string name, JsonElement fields)
+    static LookComponent? Create(Puppet puppet, string name, JsonElement fields)
     {
         if (!all.TryGetValue(name, out var type))
-            Log.Error($"{look.Name}.json: unknown component {name}; known are {string.Join(", ", all.Keys.Order())}");
+            Log.Error($"{puppet.Name}.json: unknown component {name}; known are {string.Join(", ", all.Keys.Order())}");
         else
             try { return (LookComponent?)fields.Deserialize(type, json); }
-            catch (JsonException e) { Log.Error($"{look.Name}.json: {name}: {e.Message}"); }
+            catch (JsonException e) { Log.Error($"{puppet.Name}.json: {name}: {e.Message}"); }
         return null;
     }
 

@@ -91,7 +91,7 @@ public sealed class BarSpacing : Component
             var room = Vector2.Lerp(now, aim ?? home, isOwn ? 1 : Math.Min(1, time * MoveRate));
             if (aim is { } free && IsTaken(Moved(rest, room)))
             {
-                if (Way(free, now) > Push) bar.Alpha = 0;
+                if (GetMoveCost(free, now) > Push) bar.Alpha = 0;
                 room = free;
             }
             taken.Add(Moved(rest, room));
@@ -166,10 +166,10 @@ public sealed class BarSpacing : Component
                 float y = k < 0 ? home.Y
                     : (k % 2 == 0 ? near[k / 2].Y - bar.Height - Gap : near[k / 2].Bottom + Gap) - bar.Y;
                 var to = new Vector2(x, y);
-                float way = Way(to, home) + Way(to, now) / 2;
-                if (way >= min || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
-                if (penalty > 0) way += CountMismatches(Moved(bar, to).Middle) * penalty;
-                if (way < min) (best, min) = (to, way);
+                float distance = GetMoveCost(to, home) + GetMoveCost(to, now) / 2;
+                if (distance >= min || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
+                if (penalty > 0) distance += CountMismatches(Moved(bar, to).Middle) * penalty;
+                if (distance < min) (best, min) = (to, distance);
             }
         }
         return best;
@@ -205,7 +205,7 @@ public sealed class BarSpacing : Component
     /// Returns the distance between two places. Height counts double, because higher up a bar soon hangs over somebody
     /// else.
     /// </summary>
-    static float Way(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + 2 * Math.Abs(to.Y - from.Y);
+    static float GetMoveCost(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + 2 * Math.Abs(to.Y - from.Y);
 
     /// <summary>
     /// Collects the bars in the order in which they are placed: the local hero's, those of other heroes from bottom to

@@ -52,8 +52,9 @@ public sealed class CharacterUIMain : Component
 
     internal static void Subscribe(UnitEvents events)
     {
-        events.Route<CharacterUIMain, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
-        events.Route<CharacterUIMain, EventAddCoin>(e => e.Target, (me, e) => me.OnAddCoin(e));
+        events.Route<CharacterUIMain, EventChangesHealth>(e => e.Target,
+            (component, e) => component.OnChangesHealth(e));
+        events.Route<CharacterUIMain, EventAddCoin>(e => e.Target, (component, e) => component.OnAddCoin(e));
     }
 
     /// <summary>Null while the unit has no bar.</summary>
@@ -190,7 +191,7 @@ public sealed class CharacterUIMain : Component
     /// </summary>
     internal void Hang()
     {
-        float rise = View.Player!.GetHeadRise();
+        float rise = View.ClipPlayer!.GetHeadRise();
         float leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
         float height = (head + leap) * View.World.Unit / World.PixelsPerUnit + Gap + View.BarLift + View.BarRoom.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
@@ -213,15 +214,15 @@ public sealed class CharacterUIMain : Component
 
     void MeasureHead()
     {
-        if (look == View.Player!.Puppet && lookScale == View.LookScale) return;
-        (look, lookScale) = (View.Player.Puppet, View.LookScale);
+        if (look == View.ClipPlayer!.Puppet && lookScale == View.LookScale) return;
+        (look, lookScale) = (View.ClipPlayer.Puppet, View.LookScale);
         head = -look.GetBounds().Y * View.LookScale;
     }
 
     /// <summary>Minions show their bar only after they have been hurt.</summary>
     bool IsBarSeen(in CharacterData unit) =>
         Setting.Instance is not { settingInfo.isShowHealth: false }
-            && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f }
+            && View is { LookAlpha: > 0, ClipPlayer.Alpha: > 0, Arrived: > .5f }
             && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
 
     // ---- numbers

@@ -12,8 +12,8 @@ public sealed class CountdownUI : Component
     /// <summary>Widgets in the same place that only a living hero needs.</summary>
     Node? alive;
 
-    static readonly SingletonComponent<CountdownUI> own = new();
-    public static CountdownUI? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<CountdownUI> instance = new();
+    public static CountdownUI? Instance { get => instance.Value; private set => instance.Value = value; }
 
     protected override void OnCreate() =>
         (Instance, ring, alive) = (this, Node.Find<Widget>("wait"), Scene.Root.FindOrNull("alive"));

@@ -31,7 +31,7 @@ public sealed class DamageTakenLabel(Widget plate)
         if (!plate.Visible) return;
         if (shown != (int)sum) plate.Text = Numbers.Format(-(shown = (int)sum));
         plate.Alpha = Math.Min(1, (Stay - age) / Fade);
-        plate.Scale = 1 + .25f * Ease.Out.At(Math.Max(0, 1 - age / Pop));
+        plate.Scale = 1 + .25f * Ease.Out.Apply(Math.Max(0, 1 - age / Pop));
         age += time;
     }
 }

@@ -19,7 +19,7 @@ public sealed class EmoticonCat : Component
     int frameNumber, ends;
 
     EntityView View => (EntityView)Node;
-    SpriteClipPlayer Clip => View.Player!;
+    SpriteClipPlayer Clip => View.ClipPlayer!;
 
     EmoticonCat(EntityView hero, string clip) =>
         (this.hero, this.clip, fowClient) = (hero, clip, hero.GetComponent<FogOfWarClient>());
@@ -31,7 +31,7 @@ public sealed class EmoticonCat : Component
             || GameManager.GetEntityTransform(hero) is not { } view) return;
         string[] shown = info.icon.Split('/', ':');                 // cat/LOOK:CLIP:FRAME
         var cat = view.World.Add(new EntityView(EntityRef.None, null)
-            { Player = new SpriteClipPlayer(view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1])), LookScale = 0,
+            { ClipPlayer = new SpriteClipPlayer(view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1])), LookScale = 0,
                 SortingOffset = 1, HasShadow = false });
         cat.Attach(new EmoticonCat(view, shown[2])).Init();
     }

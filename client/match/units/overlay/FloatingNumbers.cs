@@ -40,8 +40,8 @@ public sealed class FloatingNumbers : Component
         public int Value;
     }
 
-    static readonly SingletonComponent<FloatingNumbers> own = new();
-    public static FloatingNumbers? Instance { get => own.Value; private set => own.Value = value; }
+    static readonly SingletonComponent<FloatingNumbers> instance = new();
+    public static FloatingNumbers? Instance { get => instance.Value; private set => instance.Value = value; }
 
     protected override void OnCreate()
     {
@@ -90,10 +90,10 @@ public sealed class FloatingNumbers : Component
     Flying FindPlace(Flying number)
     {
         // A unit that leaves gold is dead and has no bar.
-        Vector2 way = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);
+        Vector2 direction = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);
         foreach (var place in places)
         {
-            number.Aside = place * (number.Room + Vector2.One) * way;                   // keeps their edges apart
+            number.Aside = place * (number.Room + Vector2.One) * direction;                   // keeps their edges apart
             if (!IsTaken(number)) return number;
         }
         number.Aside = default;
@@ -150,7 +150,7 @@ public sealed class FloatingNumbers : Component
     void Place(in Flying number)
     {
         number.Label.Position = Beginning(number)
-            + number.Aside * Ease.Out.At(Math.Min(1, number.Age / Pop)) - new Vector2(0, Risen(number));
+            + number.Aside * Ease.Out.Apply(Math.Min(1, number.Age / Pop)) - new Vector2(0, Risen(number));
         number.Label.Scale = number.Size * (1 + .5f * Math.Max(0, 1 - number.Age / Pop));
         number.Label.Alpha = Math.Min(1, (Life - number.Age) / Fade);
     }

@@ -11,11 +11,11 @@ public sealed unsafe class NameLine(Widget line)
     static readonly Color negative = new(132, 104, 207), positive = new(0, 255, 255);
 
     readonly Node lasting = line.Parent!.Find("lasting");
-    readonly Widget left = line.Parent.Find<Widget>("left"), what = line.Parent.Find<Widget>("what");
+    readonly Widget left = line.Parent.Find<Widget>("left"), stateText = line.Parent.Find<Widget>("what");
 
     string? name;
     string? recall;
-    (PlayerState State, string Text) said;
+    (PlayerState State, string Text) cachedState;
 
     public void Update(in CharacterProxy unit)
     {
@@ -24,16 +24,16 @@ public sealed unsafe class NameLine(Widget line)
         lasting.Visible = isLeaving || data.PlayerState != PlayerState.Normal;
         line.Text = lasting.Visible ? "" : name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
         if (!lasting.Visible) return;
-        what.Text = isLeaving ? recall ??= MenuManager.Localization("Recall") : Say(data.PlayerState);
+        stateText.Text = isLeaving ? recall ??= MenuManager.Localization("Recall") : Localize(data.PlayerState);
         var share = isLeaving ? data.BackToCityTime / RuntimeConfig.RecallTime
             : Fp.SafeDiv(data.StateTime, data.Held.Whole);
         left.Fill = Math.Clamp(share.ToFloat(), 0, 1);
         left.Tint = data.PlayerState == PlayerState.Disappear ? positive : negative;
     }
 
-    string Say(PlayerState state)
+    string Localize(PlayerState state)
     {
-        if (state != said.State) said = (state, MenuManager.Localization(state.ToString()));
-        return said.Text;
+        if (state != cachedState.State) cachedState = (state, MenuManager.Localization(state.ToString()));
+        return cachedState.Text;
     }
 }

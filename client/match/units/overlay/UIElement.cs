@@ -80,8 +80,8 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
     /// </summary>
     void Glide(float share, bool isDead, float time)
     {
-        float way = share - lastFill;
-        bool jumps = isDead || share > .999f || Math.Abs(way) <= Jump || lastFill < 0;
-        SetFill(jumps ? share : lastFill + way * Math.Min(1, time * GlideSpeed));
+        float change = share - lastFill;
+        bool jumps = isDead || share > .999f || Math.Abs(change) <= Jump || lastFill < 0;
+        SetFill(jumps ? share : lastFill + change * Math.Min(1, time * GlideSpeed));
     }
 }

@@ -11,7 +11,7 @@ public sealed class AnnounceManager : Component
     /// <summary>
     /// Maximum number of waiting calls, one for each team mate. Further calls are only shown as text.
     /// </summary>
-    const int MostCalls = 2;
+    const int MaxCalls = 2;
 
     readonly Queue<string> calls = [], news = [];
     AudioSource voice = null!;
@@ -22,7 +22,7 @@ public sealed class AnnounceManager : Component
         string language = App.Texts.Language.StartsWith("zh", StringComparison.Ordinal) ? "zh" : "en";
         Node.Attach(new Listener(EventTypeName.CALL_VOICE, e =>
         {
-            if (calls.Count < MostCalls) calls.Enqueue($"signals/{language}/{e.eventParams}");
+            if (calls.Count < MaxCalls) calls.Enqueue($"signals/{language}/{e.eventParams}");
         }));
         Node.Attach(new Listener(EventTypeName.ANNOUNCE_VOICE, e =>
         {

@@ -28,23 +28,25 @@ public sealed unsafe class CharacterSound : Component
 
     internal static void Subscribe(UnitEvents events)
     {
-        events.Route<CharacterSound, EventCancelSkill>(e => e.Owner, (me, _) => me.OnCancelSkill());
+        events.Route<CharacterSound, EventCancelSkill>(e => e.Owner, (component, _) => component.OnCancelSkill());
         events.Route<CharacterSound, EventPlayCompositeAnimation>(e => e.Owner,
-            (me, e) => me.OnPlayCompositeAnimation(e.State, e.Type));
-        events.Route<CharacterSound, EventStopSound>(e => e.Owner, (me, _) => me.StopAllSfx());
+            (component, e) => component.OnPlayCompositeAnimation(e.State, e.Type));
+        events.Route<CharacterSound, EventStopSound>(e => e.Owner, (component, _) => component.StopAllSfx());
         events.Route<CharacterSound, EventCharacterState>(e => e.Owner,
-            (me, e) => me.OnCharacterState(e.IsDead, e.Type));
+            (component, e) => component.OnCharacterState(e.IsDead, e.Type));
         events.Route<CharacterSound, EventAbilityTriggeredPre>(e => e.Owner,
-            (me, e) => me.OnAbilityTriggeredPre(e.Type));
+            (component, e) => component.OnAbilityTriggeredPre(e.Type));
         events.Route<CharacterSound, EventAbilityTriggered>(e => e.Owner,
-            (me, e) => me.OnAbilityTriggered(e.Type, e.ReductionFactor));
-        events.Route<CharacterSound, EventKillEnemy>(e => e.Owner, (me, e) => me.OnKillEnemy(e.Enemy));
-        events.ToAll<CharacterSound, EventGameEnded>((me, _) =>
+            (component, e) => component.OnAbilityTriggered(e.Type, e.ReductionFactor));
+        events.Route<CharacterSound, EventKillEnemy>(e => e.Owner, (component, e) => component.OnKillEnemy(e.Enemy));
+        events.ToAll<CharacterSound, EventGameEnded>((component, _) =>
         {
-            if (me.View.Has<CharacterData>() && me.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true })
-                me.Sound(BehaviorType.Death, TriggerType.Explosion);
+            if (component.View.Has<CharacterData>()
+                && component.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true })
+                component.Sound(BehaviorType.Death, TriggerType.Explosion);
         });
-        events.Route<CharacterSound, EventOnRevive>(e => e.Owner, (me, _) => me.voiceoverMovePlayTimed = -1);
+        events.Route<CharacterSound, EventOnRevive>(e => e.Owner,
+            (component, _) => component.voiceoverMovePlayTimed = -1);
     }
 
     protected override void OnCreate()
@@ -138,11 +140,11 @@ public sealed unsafe class CharacterSound : Component
 
     public void PlayVoiceover(FeedbackPlayer? set, EntityRef entity, float chance)
     {
-        if (!IsPlayVoiceover()) Say(set, entity, chance);
+        if (!IsPlayVoiceover()) PlayLine(set, entity, chance);
     }
 
     /// <summary>Ends the line that the hero is saying, unless the new one misses its chance.</summary>
-    void Say(FeedbackPlayer? set, EntityRef entity, float chance)
+    void PlayLine(FeedbackPlayer? set, EntityRef entity, float chance)
     {
         if (set == null || IsHidden) return;
         SetChance(set, GameManager.IsLocalPlayer(entity, true) ? chance : chance * .5f);
@@ -168,7 +170,7 @@ public sealed unsafe class CharacterSound : Component
         // soon.
         bool cutsOff = behavior == BehaviorType.Death || behavior == BehaviorType.Kill
             && line.Feedbacks is { IsPlaying: false };
-        if (cutsOff) Say(line.Feedbacks, View.Entity, line.chance);
+        if (cutsOff) PlayLine(line.Feedbacks, View.Entity, line.chance);
         else PlayVoiceover(line.Feedbacks, View.Entity, line.chance);
     }
 

@@ -29,11 +29,13 @@ public sealed unsafe class HitSounds : Component
 
     internal static void Subscribe(UnitEvents events)
     {
-        events.Route<HitSounds, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
-        events.Route<HitSounds, EventStunned>(e => e.Target, (me, _) => me.Play("hits/Stun"));
-        events.Route<HitSounds, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
-        events.Route<HitSounds, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e.Type));
-        events.Route<HitSounds, EventOnRevive>(e => e.Owner, (me, _) => me.Play("match/Respawn"));
+        events.Route<HitSounds, EventChangesHealth>(e => e.Target, (component, e) => component.OnChangesHealth(e));
+        events.Route<HitSounds, EventStunned>(e => e.Target, (component, _) => component.Play("hits/Stun"));
+        events.Route<HitSounds, EventCharacterState>(e => e.Owner,
+            (component, e) => component.OnCharacterState(e.IsDead, e.Type));
+        events.Route<HitSounds, EventAbilityTriggered>(e => e.Owner,
+            (component, e) => component.OnAbilityTriggered(e.Type));
+        events.Route<HitSounds, EventOnRevive>(e => e.Owner, (component, _) => component.Play("match/Respawn"));
     }
 
     bool IsLocal(EntityRef entity) => GameManager.IsLocalPlayer(entity, true);

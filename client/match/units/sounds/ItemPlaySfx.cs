@@ -16,7 +16,7 @@ public sealed unsafe class ItemPlaySfx : Component
     EntityView View => (EntityView)Node;
 
     internal static void Subscribe(UnitEvents events) =>
-        events.Route<ItemPlaySfx, EventPlayAudioEffect>(e => e.Item, (me, e) => me.Play(e.SfxOnCreate));
+        events.Route<ItemPlaySfx, EventPlayAudioEffect>(e => e.Item, (component, e) => component.Play(e.SfxOnCreate));
 
     void Play(AssetRef<AudioPlaybackData> sound)
     {

@@ -12,8 +12,9 @@ public sealed unsafe class PlayCommonSfx : Component
 
     internal static void Subscribe(UnitEvents events)
     {
-        events.Route<PlayCommonSfx, EventPlayCommonSfx>(e => e.Owner, (me, e) => me.Play(e.SfxType));
-        events.Route<PlayCommonSfx, EventStopRecallSfx>(e => e.Owner, (me, _) => me.recallAudioSource.Stop());
+        events.Route<PlayCommonSfx, EventPlayCommonSfx>(e => e.Owner, (component, e) => component.Play(e.SfxType));
+        events.Route<PlayCommonSfx, EventStopRecallSfx>(e => e.Owner,
+            (component, _) => component.recallAudioSource.Stop());
     }
 
     protected override void OnCreate() => recallAudioSource = new(App.Sound);

@@ -35,10 +35,10 @@ public sealed record SoundBehavior(BehaviorType Type, params SoundTrigger[] Soun
 /// <summary>Builds the sounds of each kind of unit from the sound files.</summary>
 static class UnitSounds
 {
-    /// <param name="blow">
+    /// <param name="hitDelay">
     /// seconds from the start of an attack until it hits or its shot flies off, which is when it is heard
     /// </param>
-    public static SoundBehavior[] OfHero(App app, string hero, float blow)
+    public static SoundBehavior[] OfHero(App app, string hero, float hitDelay)
     {
         SoundTrigger Sound(TriggerType type, string name, float chance = 100, bool isOften = false, float delay = 0)
         {
@@ -60,8 +60,8 @@ static class UnitSounds
 
         return
         [
-            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: blow),
-                Strengthened("attack", isOften: true, blow),
+            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: hitDelay),
+                Strengthened("attack", isOften: true, hitDelay),
                 Sound(TriggerType.VoiceoverRelease, "press", 12)),
             Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"),
             Skill(BehaviorType.Skill_3, "skill_3"),

@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class AccountTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     [Theory]
     [InlineData(false)]
@@ -16,18 +16,18 @@ public sealed class AccountTests
     public void Accounts_on_one_device_have_separate_data(bool isUnreliable) => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
-        string first = Player.ObjectId;
+        string first = CurrentUser.ObjectId;
         Assert.True(await Store.LoadAll());
         await device.GivePlayer((Account account) => (account.coin, account.unlockHero) =
             (112, new() { ["小胖"] = true }));
         _ = Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         _ = Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         await device.SignIn.SignOut();
-        Assert.Equal(("", ""), (Player.ObjectId, Player.userDataObjectId));
+        Assert.Equal(("", ""), (CurrentUser.ObjectId, CurrentUser.userDataObjectId));
 
         await device.SignIn.WithNewAccount(isTestUser: true);
-        Assert.NotEqual(first, Player.ObjectId);
-        Assert.Empty(Player.unlockHero);
+        Assert.NotEqual(first, CurrentUser.ObjectId);
+        Assert.Empty(CurrentUser.unlockHero);
         Assert.Null(await Store.GetUserData());
         Assert.True(await Store.LoadAll());
         string[] rows = await device.Server.Sql<string>("select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class",
@@ -39,11 +39,12 @@ public sealed class AccountTests
         Assert.Equal(("/4204", "1,2"), (Of<PlayerSettings>(0).preparation["圣女"],
             Of<PlayerSettings>(0).customLayout["stick"]));
 
-        Player.unlockHero["小胖"] = true;                        // may have changed on another device by the next sign-in
+        CurrentUser.unlockHero["小胖"] =
+            true;                        // may have changed on another device by the next sign-in
         await device.SignIn.SignOut();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));
-        Assert.Empty(Player.unlockHero);
+        Assert.Empty(CurrentUser.unlockHero);
     }, isUnreliable);
 
     [Fact]
@@ -55,9 +56,9 @@ public sealed class AccountTests
         await signIn.WithDeviceAccount();
         Assert.True(await signIn.Resume());
         secrets["at-" + UserManager.Instance.ObjectId] = "cats.example,cats.example:27016";
-        int asked = device.RequestCount;
+        int requestCount = device.RequestCount;
         Assert.False(await signIn.Resume());
-        Assert.Equal(asked, device.RequestCount);
+        Assert.Equal(requestCount, device.RequestCount);
         folder.Delete(recursive: true);
     });
 
@@ -85,7 +86,7 @@ public sealed class AccountTests
         await Store.GetQualifyingConfigData();
         await Store.GetHeroPriceList();
         Store.ClearMemoryData();
-        await Count(async () => { await Store.GetHeroPriceList(); await Store.GetQualifyingConfigData(); await Store.GetBattleData(Player.ObjectId); });
+        await Count(async () => { await Store.GetHeroPriceList(); await Store.GetQualifyingConfigData(); await Store.GetBattleData(CurrentUser.ObjectId); });
         Assert.Equal(2, calls);
     });
 
@@ -117,7 +118,7 @@ public sealed class AccountTests
         device.Show(new MainMenu());
         await device.RunOtherClient(static async _ => Assert.Equal(Outcome.Done,
             (await Store.Execute(new ClaimDailyCoins())).Outcome), isSame: true);
-        await device.Until(static () => ClaimDailyCoins.IsTaken(Player.Account, DateTimeUtil.GetBeiJingTime()));
+        await device.Until(static () => ClaimDailyCoins.IsTaken(CurrentUser.Account, DateTimeUtil.GetBeiJingTime()));
     });
 
     [Fact]
@@ -125,8 +126,8 @@ public sealed class AccountTests
     {
         using (new TestMatch())
         {
-            await device.Server.Give(Player.ObjectId, (Account account) => account.voucher = 500);
-            await Store.GetTotalField(Player.ObjectId);                 // the notification arrives before this response
+            await device.Server.ChangeRow(CurrentUser.ObjectId, (Account account) => account.voucher = 500);
+            await Store.GetTotalField(CurrentUser.ObjectId);                 // the notification arrives before this response
             Assert.Equal(0, await Store.GetVoucher());
         }
         Assert.Equal(500, await Store.GetVoucher());
@@ -140,10 +141,10 @@ public sealed class AccountTests
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         await device.Server.Stop();
         await device.Server.Sql<int>($$"""
-            update record set updated = 1, data = '{"userId":"{{Player.ObjectId}}"}' where class = '{{PlayerSettings.Class}}' returning 1
+            update record set updated = 1, data = '{"userId":"{{CurrentUser.ObjectId}}"}' where class = '{{PlayerSettings.Class}}' returning 1
             """);
         await device.Server.Restart();
-        await device.Until(static () => Player.preparation.Count == 0);
+        await device.Until(static () => CurrentUser.preparation.Count == 0);
     });
 
     [Theory]
@@ -157,40 +158,42 @@ public sealed class AccountTests
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 1 });
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 2, ["悟空"] = 2 });
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
-        Player.Gear.inheritPageInfos[0].name = "mine";
+        CurrentUser.Heirlooms.inheritPageInfos[0].name = "mine";
         await Store.UpdateInheritPage(0);
-        await device.Server.Give(Player.ObjectId,
+        await device.Server.ChangeRow(CurrentUser.ObjectId,
             (Account account) => account.skinsIndex = new() { ["小胖"] = 3, ["悟空"] = 3 });
-        await device.Server.Give<HeirloomInventory>(Player.ObjectId,
-            static gear => gear.inheritPageInfos[1].name = "theirs");
+        await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId,
+            static inventory => inventory.inheritPageInfos[1].name = "theirs");
         if (hasRestarted)
         {
             Store.ClearMemoryData();
             DeviceStorage.Device = null;
             // the home screen reads the settings while the player is being signed in
-            device.Delay = static _ => Task.FromResult(Player.skinSelectedIndex);
+            device.Delay = static _ => Task.FromResult(CurrentUser.skinSelectedIndex);
         }
         device.IsOffline = false;
         if (hasRestarted) Assert.True(await device.Enter());
         await device.Until(static async () =>
             (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
             && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
-            && Player.Gear.inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""])
+            && CurrentUser.Heirlooms.inheritPageInfos.Select(static page => page.name)
+                .SequenceEqual(["mine", "theirs", ""])
             && !Store.HasUnsentChanges);
         Assert.Equal("圣女 2, 小胖 3, 悟空 3",
             string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key,
                 StringComparer.Ordinal)
                 .Select(look => $"{look.Key} {look.Value}")));
-        if (hasRestarted) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
+        if (hasRestarted)
+            Assert.Equal((2, "/4204"), (CurrentUser.skinSelectedIndex["圣女"], CurrentUser.preparation["圣女"]));
     });
 
     [Fact]
     public void Settings_changed_during_sign_in_apply_at_once_and_are_saved() => TestDevice.Run(async device =>
     {
         var entering = device.Enter();
-        Assert.Equal("", Player.ObjectId);
+        Assert.Equal("", CurrentUser.ObjectId);
         await Store.SetUserCustomPermissions(hideRecord: true);
-        Assert.True(Player.hideRecord);
+        Assert.True(CurrentUser.hideRecord);
         Assert.True(await entering);
         Store.ClearMemoryData();
         Assert.True((await Store.GetUserCustomPermissions(""))!.hideRecord);
@@ -198,7 +201,7 @@ public sealed class AccountTests
         await device.SignIn.SignOut();
         LoginManager.Instance = null;
         await Store.SetUserCustomPermissions(hideRecord: true);
-        Assert.False(Player.hideRecord);                             // nobody is signed in, so the setting isn't stored
+        Assert.False(CurrentUser.hideRecord);                             // nobody is signed in, so the setting isn't stored
     });
 
     [Fact]
@@ -206,20 +209,20 @@ public sealed class AccountTests
         TestDevice.Run(async device =>
     {
         var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
-        for (int i = 0; i < 2; i++) await device.Server.Give(others[i].Item2.Id,
+        for (int i = 0; i < 2; i++) await device.Server.ChangeRow(others[i].Item2.Id,
             (Account account) => account.userName = $"{i}");
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
-        int asked = device.RequestCount;
+        int requestCount = device.RequestCount;
         var rows = await Task.WhenAll(others.Append(others[1])
             .Select(other => Store.GetUserData(userId: other.Item2.Id)));
         Assert.Equal(["0", "1", null, "1"], rows.Select(static row => row?.As<Account>().userName));
-        Assert.Equal(1, device.RequestCount - asked);
+        Assert.Equal(1, device.RequestCount - requestCount);
 
         foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""),
             Store.GetUserData(objectId: "", userId: "")])
-            Assert.Equal(Player.ObjectId, (await read)!.Owner);
-        await device.Server.Give(Player.ObjectId, (PlayerRank rank) => rank.level = 4);
+            Assert.Equal(CurrentUser.ObjectId, (await read)!.Owner);
+        await device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerRank rank) => rank.level = 4);
         Store.ClearMemoryData();
         Assert.Equal(4, (await Store.GetQualifyingData(""))!.level);
     });
@@ -235,7 +238,7 @@ public sealed class AccountTests
         device.SignIn.SignOutTimeout = TimeSpan.Zero;
         await device.SignIn.SignOut();
         Assert.DoesNotContain(late, write => write.IsCompleted);
-        Assert.Equal(("", null), (Player.ObjectId, Cloud.Connection.SignedIn));
+        Assert.Equal(("", null), (CurrentUser.ObjectId, Cloud.Connection.SignedIn));
         await device.Server.Restart();
         await device.SignIn.WithNewAccount();
         Assert.Null(await Store.GetUserData());

@@ -9,40 +9,40 @@ namespace Velmora.Client.Tests.Core;
 public sealed class FairPlayTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Reports alone prove nothing, because the server has seen the match itself.</summary>
     [Fact]
     public void Credit_drops_once_for_misconduct_that_the_server_has_seen() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
-        var (mate, user) = await device.Server.Enter();
+        var (teamMate, user) = await device.Server.Enter();
         var (friend, fair) = await device.Server.Enter();
         var (_, stranger) = await device.Server.Enter();
-        string[] players = [Player.ObjectId, user.Id, fair.Id, "4", "5", "6"];
+        string[] players = [CurrentUser.ObjectId, user.Id, fair.Id, "4", "5", "6"];
         var heroes = players.Select((id, i) =>
             ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero =
                 new(i, 1) }).ToArray();
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
             [.. players[..3].Select(id => new MatchParticipant(id, true, true, false, 0, 0))]);
         await device.Server.End(match with { Match = "the first match" });
-        Assert.Empty(await GetMails(mate));                      // beginners aren't penalized
+        Assert.Empty(await GetMails(teamMate));                      // beginners aren't penalized
         foreach (string id in (string[])[user.Id, fair.Id])
-            await device.Server.Give(id, "BattleData", new() { ["totalField"] = 6 });
+            await device.Server.ChangeRow(id, "BattleData", new() { ["totalField"] = 6 });
         for (int i = 0; i < 2; i++) await device.Server.End(match);
 
         Task<bool> Report(string whom) => Cloud.Connection.Request(new Accuse(match.Match, whom, [3], "he sang"));
-        await device.Server.Give(Player.ObjectId, (MatchStatistics battles) => battles.totalField = 5);
+        await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 5);
         Assert.False(await Report(user.Id));                    // beginners can't report others
-        await device.Server.Give(Player.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
+        await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
         foreach (string id in (string[])[user.Id, fair.Id]) Assert.True(await Report(id));
         foreach (string id in (string[])[user.Id, fair.Id])
             Assert.Equal(CloudError.AlreadyDone, (await Assert.ThrowsAsync<CloudException>(() => Report(id))).Code);
-        foreach (string id in (string[])[stranger.Id, Player.ObjectId, "4"]) Assert.False(await Report(id));
+        foreach (string id in (string[])[stranger.Id, CurrentUser.ObjectId, "4"]) Assert.False(await Report(id));
         Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.creditScore,
             (await Store.GetCreditScore(fair.Id))?.creditScore ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
-        Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await GetMails(mate));
+        Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await GetMails(teamMate));
         Assert.Empty(await GetMails(friend));
         Assert.Equal([("举报反馈2", 0), ("举报反馈3", 6)], await GetMails(Cloud.Connection));
 
@@ -58,21 +58,21 @@ public sealed class FairPlayTests
     [Fact]
     public void Report_made_offline_arrives_when_the_connection_is_back() => TestDevice.Play(async device =>
     {
-        var (_, mate) = await device.Server.Enter();
-        string[] players = [Player.ObjectId, mate.Id, "3", "4", "5", "6"];
+        var (_, teamMate) = await device.Server.Enter();
+        string[] players = [CurrentUser.ObjectId, teamMate.Id, "3", "4", "5", "6"];
         var heroes = players.Select(static (id, i) => ScoreTests.Hero(i / 3, id, new()) with { Hero = new(i, 1) })
             .ToArray();
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
             [.. players[..2].Select(static id => new MatchParticipant(id, true, true, false, 0, 0))]);
         device.IsOffline = true;
-        new MatchEnd(match.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences,
-            match.Match).ReportPlayer(mate.Id, [3], "he sang");
+        new MatchEnd(match.GetScoresFor(CurrentUser.ObjectId), isWatching: false, device.Screen.App.Preferences,
+            match.Match).ReportPlayer(teamMate.Id, [3], "he sang");
         await device.Server.End(match);
-        await device.Server.Give(Player.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
+        await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
         Assert.Single(Outbox.Instance.Pending);
         device.IsOffline = false;
         await device.Until(static () => Outbox.Instance.Pending.Count == 0);
-        Assert.Equal(mate.Id,
+        Assert.Equal(teamMate.Id,
             (await device.Server.Sql<string>("select owner from record where class = '_Report'")).Single());
     });
 
@@ -85,7 +85,7 @@ public sealed class FairPlayTests
     {
         var (other, user) = await device.Server.Enter();
         device.IsOffline = true;
-        Outbox.Instance.Post(new AskFriendship(user.Id), "");
+        Outbox.Instance.Post(new RequestFriendship(user.Id), "");
         if (passed > 0) DateTimeUtil.Clock = new Clock(runs: true) { Passed = TimeSpan.FromDays(passed) };
         await device.Restart(async device =>
         {
@@ -101,14 +101,14 @@ public sealed class FairPlayTests
         Assert.Null(await ladder.GetLeaderboard());
         await device.SignIn.WithNewAccount();
         var (_, user) = await device.Server.Enter();
-        Assert.Empty((await ladder.GetOwnerLeaderboard(Player.ObjectId))!);
-        await device.Server.Give(user.Id, (PlayerProfile person) => (person.score, person.win) = (5, 1));
-        await device.Server.Give(Player.ObjectId,
-            (PlayerProfile person) => (person.score, person.win, person.fail) = (3, 1, 1));
-        Assert.Equal([(0, user.Id, 5), (1, Player.ObjectId, 3)],
+        Assert.Empty((await ladder.GetOwnerLeaderboard(CurrentUser.ObjectId))!);
+        await device.Server.ChangeRow(user.Id, (PlayerProfile profile) => (profile.score, profile.win) = (5, 1));
+        await device.Server.ChangeRow(CurrentUser.ObjectId,
+            (PlayerProfile profile) => (profile.score, profile.win, profile.fail) = (3, 1, 1));
+        Assert.Equal([(0, user.Id, 5), (1, CurrentUser.ObjectId, 3)],
             (await ladder.GetLeaderboard())!.Select(row => (row.Rank, row.User.Id, (int)row.Value)));
-        var own = (await ladder.GetOwnerLeaderboard(Player.ObjectId))!.Single();
-        Assert.Equal((1, 1, 1), (own.Rank, own.Statistics["win"], own.Statistics["fail"]));
-        Assert.Equal(0, (await ladder.GetGroupLeaderboard([Player.ObjectId]))!.Single().Rank);
+        var ownRow = (await ladder.GetOwnerLeaderboard(CurrentUser.ObjectId))!.Single();
+        Assert.Equal((1, 1, 1), (ownRow.Rank, ownRow.Statistics["win"], ownRow.Statistics["fail"]));
+        Assert.Equal(0, (await ladder.GetGroupLeaderboard([CurrentUser.ObjectId]))!.Single().Rank);
     });
 }

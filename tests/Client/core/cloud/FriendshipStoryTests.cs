@@ -3,7 +3,7 @@ namespace Velmora.Client.Tests.Core;
 [Trait("Needs", "server")]
 public sealed class FriendshipStoryTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
@@ -22,15 +22,15 @@ public sealed class FriendshipStoryTests
 
         Friends.AddFriendByShortCode(await code.Task);
         await device.Until(() =>
-            Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
-        string id = Player.friendInfos.Single(friend => friend.Online).User.Id;
+            CurrentUser.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
+        string id = CurrentUser.friendInfos.Single(friend => friend.Online).User.Id;
         await Friends.SetRichPresence("inviteable", $"garden/{id}/4");
         await device.Until(() => live.Contains((false, "I come to garden")));
         Assert.True(Chat.isUnreadMessages[id]);
         await Chat.OnRead(id);
         Assert.False(Chat.isUnreadMessages[id]);
         Chat.SendChat(ChatRoom.World.Key, "hello");
-        await device.Until(() => live.Contains((true, "hello " + Player.UserName)));
+        await device.Until(() => live.Contains((true, "hello " + CurrentUser.UserName)));
 
         await Friends.SetRichPresenceAwait("delete", id);
         await other;
@@ -43,7 +43,7 @@ public sealed class FriendshipStoryTests
     /// </summary>
     static async Task PlayFriend(TestDevice device, TaskCompletionSource<string> code)
     {
-        var player = Player;
+        var player = CurrentUser;
         var friends = Friends;
         var chat = Chat;
         device.Screen.Root.Attach(new MenuManager());

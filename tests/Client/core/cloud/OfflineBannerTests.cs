@@ -60,12 +60,12 @@ public sealed class OfflineBannerTests
             Seconds(device, match.App, time => match.Run(time), until, max);
 
         await Until(static () => false, 2);
-        (int asked, device.LongestSilence) = (device.RequestCount, default);
+        (int requestCount, device.MaxSilence) = (device.RequestCount, default);
         await Until(() => band.IsShown, 6);
         // if the whole machine stops for that long, the heartbeats stop, too
-        if (device.LongestSilence.TotalSeconds < MaxSilence)
+        if (device.MaxSilence.TotalSeconds < MaxSilence)
             Assert.Equal((false, true, 0), (band.IsShown, ping.Text.EndsWith("ms", StringComparison.Ordinal),
-                device.RequestCount - asked));
+                device.RequestCount - requestCount));
         await Pass(() => !band.IsShown && IsConnectedAndIdle);
         device.IsOffline = true;
         await AssertBannerInTime(() => Until(() => band.IsShown));
@@ -87,7 +87,7 @@ public sealed class OfflineBannerTests
     public void Offline_banner_appears_if_either_the_match_or_the_lobby_is_unreachable() =>
         TestDevice.Play(async device =>
     {
-        using var line = device.MatchLine = new();
+        using var proxy = device.MatchLine = new();
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
         MenuManager.Instance!.PlayGame((int)MatchModeType.Solo);
@@ -98,11 +98,11 @@ public sealed class OfflineBannerTests
         var match = RunningMatches.Current!;
         Assert.False(device.IsShown("lineBand"));
 
-        line.IsSilent = true;
+        proxy.IsSilent = true;
         await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
         // The state of the match is unknown.
         Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));
-        line.IsSilent = false;
+        proxy.IsSilent = false;
         await device.Until(() => !device.IsShown("lineBand") && IsConnectedAndIdle);
 
         device.IsOffline = true;

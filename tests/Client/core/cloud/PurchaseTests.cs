@@ -10,7 +10,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class PurchaseTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     [Theory]
     [InlineData(false)]
@@ -21,18 +21,19 @@ public sealed class PurchaseTests
         Assert.True(await Store.LoadAll());
         await Store.PlaceOrder("tap", Products.Store[0], "250");
         await TapCloud.Instance.CollectPaid();
-        Assert.Equal(0, Player.Voucher);
+        Assert.Equal(0, CurrentUser.Voucher);
         foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"])
             await Cloud.Connection.Request(new BuyInTestShop(paid));
         var due = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
         // The player still has to choose its contents.
         Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));
-        Assert.Equal((250, 1, 2), (Player.Voucher, TapCloud.Instance.CountDelivered("Product2"),
+        Assert.Equal((250, 1, 2), (CurrentUser.Voucher, TapCloud.Instance.CountDelivered("Product2"),
             TapCloud.Instance.CountDelivered("MonthlyCard")));
-        Assert.Equal(60, (Player.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
+        Assert.Equal(60, (CurrentUser.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
         foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"])
             await Store.Execute(new CollectPurchases("悟空", skin), MonthlyCard.Class);
-        Assert.Equal((5000, true, "虎妞_1"), (Player.Coin, Player.unlockHero["悟空"], Player.unlockSkin.Keys.Single()));
+        Assert.Equal((5000, true, "虎妞_1"), (CurrentUser.Coin, CurrentUser.unlockHero["悟空"],
+            CurrentUser.unlockSkin.Keys.Single()));
     }, isUnreliable);
 
     [Fact]
@@ -69,10 +70,10 @@ public sealed class PurchaseTests
             await device.Server.RunCommand(["code", .. code]);
         foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"),
             ("x", "100006"), ("old", "100008"), ("none", "100025")])
-            Assert.Equal(answer, await Try(exchange, code));
+            Assert.Equal(answer, await Redeem(exchange, code));
         await device.Server.RunCommand("code", "none", "70");
         // The code is used up even if the player leaves before the response, so the coins must arrive.
-        var late = Try(exchange, "none");
+        var late = Redeem(exchange, "none");
         exchange.Node.Destroy();
         Assert.Equal("金币70", await late);
     });
@@ -95,10 +96,10 @@ public sealed class PurchaseTests
         int responses = 0;
         foreach (int coins in (int[])[5, 10])
         {
-            var first = Try(exchange, $"{coins}");
+            var first = Redeem(exchange, $"{coins}");
             await LoseResponse();
             var call = await service.GetContextAsync();
-            var again = Try(exchange, $"{coins}");   // an impatient second attempt
+            var again = Redeem(exchange, $"{coins}");   // an impatient second attempt
             await Task.Delay(300);                   // clock: the request may or may not have reached the server by now
             call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
             Assert.Equal(["金币5", "金币5"], [await first, await again]);
@@ -106,12 +107,12 @@ public sealed class PurchaseTests
         }
         device.DelayResponse = envelope => envelope.Name != nameof(RedeemGiftCode) || responses++ > 0
             ? Task.CompletedTask : Task.FromException(new IOException("the answer is lost"));
-        var unheard = Try(exchange, "unheard");
+        var unheard = Redeem(exchange, "unheard");
         (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(),
             willBlock: true);
         Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, responses));
 
-        var updated = Try(exchange, "updated");
+        var updated = Redeem(exchange, "updated");
         var open = await service.GetContextAsync();
         var restart = device.Server.Restart(edition);
         await Task.Delay(300);                       // clock: the request may or may not have reached the server by now
@@ -123,7 +124,7 @@ public sealed class PurchaseTests
         // was used before.
         foreach (bool isLost in (bool[])[true, false])
         {
-            var gone = Try(exchange, "gone");
+            var gone = Redeem(exchange, "gone");
             if (isLost) await LoseResponse();
             var used = (await service.GetContextAsync()).Response;
             used.StatusCode = 400;
@@ -140,7 +141,7 @@ public sealed class PurchaseTests
         }
     });
 
-    static Task<string> Try(TapGiftPack exchange, string code)
+    static Task<string> Redeem(TapGiftPack exchange, string code)
     {
         var done = new TaskCompletionSource<string>();
         exchange.ExchangeGiftPack(code,
@@ -162,16 +163,16 @@ public sealed class PurchaseTests
         await device.SignIn.WithNewAccount();
         var exchange = scene.Root.Attach(new TapGiftPack());
         // The player has no account yet for the coins, so the service isn't asked.
-        Assert.Equal("0", await Try(exchange, "a"));
+        Assert.Equal("0", await Redeem(exchange, "a"));
         Assert.True(await Store.LoadAll());
         foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])
         {
-            var result = Try(exchange, "a\"b");
+            var result = Redeem(exchange, "a\"b");
             var call = await service.GetContextAsync();
             string body = await new StreamReader(call.Request.InputStream).ReadToEndAsync();
             int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
             Assert.Equal("""{"client_id":"cats","gift_code":"a\u0022b",""" + $$"""
-                "character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{PlatformCodeService.GetSign(time, "MIAOW", "cats")}}"}
+                "character_id":"{{CurrentUser.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{PlatformCodeService.GetSign(time, "MIAOW", "cats")}}"}
                 """, body);
             call.Response.StatusCode = status;
             call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""),
@@ -179,7 +180,7 @@ public sealed class PurchaseTests
             Assert.Equal(answer, await result);
         }
         service.Stop();
-        Assert.Equal("0", await Try(exchange, "a"));
+        Assert.Equal("0", await Redeem(exchange, "a"));
         Assert.Equal(5, (await Store.GetUserData())!.As<Account>().coin);
         Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99",
             PlatformCodeService.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));

@@ -5,7 +5,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class RowRuleTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     [Fact]
     public void Match_history_counts_and_lists_finished_matches() => TestDevice.Run(async device =>
@@ -15,17 +15,17 @@ public sealed class RowRuleTests
         for (int i = 0; i < 5; i++)
         {
             DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
-            await device.Server.Give(Player.ObjectId,
-                (MatchHistoryEntry line) => (line.isFinish, line.kda) = (i < 4, $"{i}/0/0"));
+            await device.Server.ChangeRow(CurrentUser.ObjectId,
+                (MatchHistoryEntry entry) => (entry.isFinish, entry.kda) = (i < 4, $"{i}/0/0"));
         }
-        Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
+        Assert.Equal(4, await Store.GetTotalField(CurrentUser.ObjectId));
         Assert.Equal(["2/0/0", "1/0/0"],
-            (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(static row =>
+            (await Store.GetCompetitionRecord(CurrentUser.ObjectId, limit: 2, pages: 1))!.Select(static row =>
                 row.As<MatchHistoryEntry>().kda));
 
         var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f },
             new() { userName = "c", isMvp = true } };
-        string match = await device.Server.Give("", MatchHistoryDetails.Class,
+        string match = await device.Server.ChangeRow("", MatchHistoryDetails.Class,
             new() { ["TeamA"] = PlayerInfo.Join(team) });
         var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.As<MatchHistoryDetails>().TeamA);
         Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)),
@@ -41,10 +41,10 @@ public sealed class RowRuleTests
         var (_, loud) = await device.Server.Enter();
         await Store.AddChatBanned(loud.Id);
         // As a modified client could do.
-        Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(Player.ObjectId);
+        Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(CurrentUser.ObjectId);
         await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(loud.Id));
         Assert.Null(await Store.GetChatBanned(loud.Id));
-        await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{Player.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");
+        await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{CurrentUser.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");
         for (int i = 0; i < 2; i++) await Store.AddChatBanned(loud.Id);
         var left = (await Store.GetChatBanned(loud.Id))!.endTime - DateTimeUtil.GetBeiJingTime();
         Assert.InRange(left!.Value.TotalMinutes, 118, 120);

@@ -3,7 +3,7 @@ namespace Velmora.Client.Tests.Core;
 [Trait("Needs", "server")]
 public sealed class SocialTests
 {
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
@@ -21,32 +21,32 @@ public sealed class SocialTests
         await device.SignIn.WithNewAccount();
         await Friends.Online();
         var (other, user) = await device.Server.Enter();
-        var heard = new List<string>();
+        var received = new List<string>();
         Friends.AddFriendStatusChangedDelegate((friend, keys) =>
-            heard.Add($"{friend.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
+            received.Add($"{friend.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
 
-        await other.Request(new AskFriendship(ShortId: Player.ShortId));
-        await other.Request(new AskFriendship(Id: Player.ObjectId));
-        await device.Until(() => Player.friendRequests.Count > 0);
+        await other.Request(new RequestFriendship(ShortId: CurrentUser.ShortId));
+        await other.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
+        await device.Until(() => CurrentUser.friendRequests.Count > 0);
         var request = Assert.Single((await Friends.QueryFriendRequestList())!);
-        Assert.Equal([request], Player.friendRequests);
+        Assert.Equal([request], CurrentUser.friendRequests);
         Friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        await device.Until(() => Player.friendInfos.Count > 0);
-        Assert.Equal(user, Player.friendInfos.Single().User);
+        await device.Until(() => CurrentUser.friendInfos.Count > 0);
+        Assert.Equal(user, CurrentUser.friendInfos.Single().User);
 
         await other.Request(new SetPresence(true, new() { ["opType"] = "inviteable",
-            ["inviteable"] = $"room/{Player.ObjectId}/4" }));
-        await device.Until(() => heard.Count > 0);
-        Assert.Equal([$"True inviteable room/{Player.ObjectId}/4"], heard);
+            ["inviteable"] = $"room/{CurrentUser.ObjectId}/4" }));
+        await device.Until(() => received.Count > 0);
+        Assert.Equal([$"True inviteable room/{CurrentUser.ObjectId}/4"], received);
         await Friends.SetRichPresence("status", "房间中");
         Assert.Equal("房间中", (await other.Request(new ListFriends(0, 100))).Single().RichPresence!["status"]);
 
         await Friends.BlockFriend(user.Id);
         await Friends.BlockFriend(user.Id);
-        Assert.Equal(user.Id, Assert.Single(Player.friendBlockList));
+        Assert.Equal(user.Id, Assert.Single(CurrentUser.friendBlockList));
         await Friends.DeleteFriend(user.Id);
         Assert.Empty(await other.Request(new ListFriends(0, 100)));
-        Assert.False(await other.Request(new AskFriendship(Id: Player.ObjectId)));
+        Assert.False(await other.Request(new RequestFriendship(Id: CurrentUser.ObjectId)));
         Assert.Equal(user, (await Friends.SearchUserByName(user.Nickname))!.Single().User);
     });
 
@@ -57,13 +57,13 @@ public sealed class SocialTests
         await device.SignIn.WithNewAccount();
         var (other, _) = await device.Server.Enter();
         await other.Request(new SetPresence(true));
-        var heard = new List<string>();
+        var received = new List<string>();
         other.Subscribe<FriendNotification>(told =>
         {
             if (told.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest))
-                heard.Add(latest + keys[latest]);
+                received.Add(latest + keys[latest]);
         });
-        await other.Request(new AskFriendship(Id: Player.ObjectId));
+        await other.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         _ = Friends.SetRichPresence("a", "1");
@@ -71,8 +71,8 @@ public sealed class SocialTests
             string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")])
             _ = Friends.SetRichPresence(key, value);
         await Task.WhenAll(Friends.ClearRichPresence("taken back"), Friends.SetRichPresenceAwait("d", "5"));
-        await device.Until(() => heard.Contains("c3"));
-        Assert.Equal(["a1", "d5", "b4", "c3"], heard.Distinct());
+        await device.Until(() => received.Contains("c3"));
+        Assert.Equal(["a1", "d5", "b4", "c3"], received.Distinct());
     });
 
     /// <summary>Friends need the player's version to send an invitation.</summary>
@@ -82,17 +82,17 @@ public sealed class SocialTests
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
         await device.SignIn.WithNewAccount();
-        var (friend, _) = await device.Befriend();
+        var (friend, _) = await device.AddFriend();
         await Chat.AddListener(static (_, _, _, _) => { });
         Friends.AddFriendStatusChangedDelegate(static (_, _) => { });
         await Friends.SetRichPresence("appVersion", "1.3");
         await Friends.SetRichPresenceAwait("inviteable", "room/tom/4");
         await device.Server.Restart();
         await friend.Request(new SetPresence(true));
-        await device.Until(() => Player.friendInfos.Single().Online);
+        await device.Until(() => CurrentUser.friendInfos.Single().Online);
         Dictionary<string, string>? seen = null;
         await Wait.Until(async () =>
-            (seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence) is { Count: > 0 });
+            (seen = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence) is { Count: > 0 });
         // The old invitation isn't repeated.
         Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));
 
@@ -100,7 +100,7 @@ public sealed class SocialTests
         await Friends.ClearRichPresence("inviteable");
         device.IsOffline = false;
         await Friends.Online();
-        Assert.Equal(["appVersion"], (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!.Keys);
+        Assert.Equal(["appVersion"], (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence!.Keys);
     });
 
     /// <summary>The server handles requests in parallel, so the first response may be the last to arrive.</summary>
@@ -108,7 +108,7 @@ public sealed class SocialTests
     public void Friend_list_ignores_an_older_response_that_arrives_later() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
-        await device.Befriend();
+        await device.AddFriend();
         var (isAnswered, late) = (false, new TaskCompletionSource());
         device.DelayResponse = answered =>
         {
@@ -119,11 +119,11 @@ public sealed class SocialTests
         var first = Friends.InitFriendInfos();
         await device.Until(() => isAnswered);
         device.DelayResponse = static _ => Task.CompletedTask;
-        await device.Befriend();
-        Assert.Equal(2, Player.friendInfos.Count);
+        await device.AddFriend();
+        Assert.Equal(2, CurrentUser.friendInfos.Count);
         late.SetResult();
         await first;
-        Assert.Equal(2, Player.friendInfos.Count);
+        Assert.Equal(2, CurrentUser.friendInfos.Count);
     });
 
     /// <summary>
@@ -138,9 +138,9 @@ public sealed class SocialTests
         await device.SignIn.WithNewAccount();
         await Friends.Online();
         Friends.AddFriendStatusChangedDelegate(static (_, _) => { });
-        var (friend, user) = await device.Befriend();
+        var (friend, user) = await device.AddFriend();
         int lists = 0;
-        device.Answered = asked => lists += asked.Name == nameof(ListFriends) ? 1 : 0;
+        device.Answered = request => lists += request.Name == nameof(ListFriends) ? 1 : 0;
         foreach (string status in (string[])["a", "b"]) await SetStatus(status);
         Assert.Equal(0, lists);
 
@@ -177,29 +177,29 @@ public sealed class SocialTests
         [
             (PlayerProfile.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat",
                 isAnonymous = true }, "cat" + i),
-            (Server.Friendship.Class, Player.ObjectId, new { other = "cat" + i }, null)
+            (Server.Friendship.Class, CurrentUser.ObjectId, new { other = "cat" + i }, null)
         ]));
-        var (_, last) = await device.Befriend();
-        Assert.Equal((101, last), (Player.friendInfos.Count, Friends.GetFriendInfo(last.Id)?.User));
+        var (_, last) = await device.AddFriend();
+        Assert.Equal((101, last), (CurrentUser.friendInfos.Count, Friends.GetFriendInfo(last.Id)?.User));
     });
 
     [Fact]
     public void Blocked_player_can_chat_again_after_becoming_a_friend() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
-        var (other, user) = await device.Befriend();
+        var (other, user) = await device.AddFriend();
         await Friends.BlockFriend(user.Id);
         Friends.AddFriend(user.Id);
         await Outbox.Instance.Deliver();
         await other.Request(new AnswerFriendRequest((await other.Request(new ListFriendRequests(0, 9))).Single().Id,
             FriendAnswer.Accept));
-        var heard = new List<string>();
-        await Chat.AddListener((_, _, text, _) => heard.Add(text));
-        await Player.Chat!.Open();
+        var received = new List<string>();
+        await Chat.AddListener((_, _, text, _) => received.Add(text));
+        await CurrentUser.Chat!.Open();
         var otherChat = new ChatClient(other);
-        await otherChat.Send(await otherChat.GetOrCreateConversation(Player.ObjectId), "friends?");
-        await device.Until(() => heard.Count > 0);
-        Assert.Empty(Player.friendBlockList);
+        await otherChat.Send(await otherChat.GetOrCreateConversation(CurrentUser.ObjectId), "friends?");
+        await device.Until(() => received.Count > 0);
+        Assert.Empty(CurrentUser.friendBlockList);
     });
 
     [Fact]
@@ -211,7 +211,7 @@ public sealed class SocialTests
         await device.SignIn.WithNewAccount();
         await Friends.SetRichPresence("status", "here");
         await Task.Delay(700);                  // clock: changes are sent half a second after the last one
-        var seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!;
+        var seen = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence!;
         Assert.Equal(["opType", "status"], seen.Keys.Order());
     });
 
@@ -239,14 +239,14 @@ public sealed class SocialTests
     [InlineData(true, "排位&2000", "<color=#FFFF00>1分钟</color>", false)]
     [InlineData(true, "匹配&", "匹配&", false)]
     [InlineData(true, "a&b&c", "a&b&c", false)]
-    public void Friend_status_is_readable_whatever_the_presence_contains(bool isOnline, string? status, string said,
+    public void Friend_status_is_readable_whatever_the_presence_contains(bool isOnline, string? status, string text,
         bool canBeInvited)
     {
         using var scene = new TestScene();
         DateTimeUtil.Clock = new DateTimeTests.Fixed("1970-01-01T00:17:10Z");
         var friend = new FriendRecord(new("a", "a", "", "", "", false), isOnline,
             status == null ? [] : new() { ["status"] = status });
-        Assert.Equal((said, canBeInvited), (FriendStatus.Of(friend), FriendStatus.CanBeInvited(friend)));
+        Assert.Equal((text, canBeInvited), (FriendStatus.Of(friend), FriendStatus.CanBeInvited(friend)));
     }
 
     [Fact]
@@ -274,13 +274,13 @@ public sealed class SocialTests
 
         var live = new List<(string, string, string)>();
         await Chat.AddListener((conversation, sender, text, _) => live.Add((conversation, sender.User.Id, text)));
-        var heard = new List<string>();
-        otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
+        var received = new List<string>();
+        otherChat.OnMessage = message => { received.Add(message.Text); return Task.CompletedTask; };
         await otherChat.Send(room, "hello, shit");                              // the sender's client didn't filter it
         await SendChat(ChatRoom.World.Key, "hi");
-        await device.Until(() => live.Count + heard.Count == 2);
+        await device.Until(() => live.Count + received.Count == 2);
         Assert.Equal((ChatRoom.World.Key, user.Id, "hello, ****"), live.Single());
-        Assert.Equal("hi", heard.Single());
+        Assert.Equal("hi", received.Single());
         Assert.Empty(Chat.friendChatOrder);
     });
 
@@ -314,15 +314,15 @@ public sealed class SocialTests
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
-        var talk = await otherChat.GetOrCreateConversation(Player.ObjectId);
-        for (int i = 1; i <= 3; i++) await otherChat.Send(talk, $"{i}");
+        var conversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
+        for (int i = 1; i <= 3; i++) await otherChat.Send(conversation, $"{i}");
 
         var live = new List<string>();
         await Chat.AddListener((_, _, text, _) => live.Add(text));
-        await Player.Chat!.Open();
-        await otherChat.Send(talk, "4");
+        await CurrentUser.Chat!.Open();
+        await otherChat.Send(conversation, "4");
         await device.Until(() => live.Count == 4);
-        await Player.Chat.Open();
+        await CurrentUser.Chat.Open();
         Assert.Equal(["1", "2", "3", "4"], live);
         Assert.True(Chat.isUnreadMessages[user.Id]);
 
@@ -335,18 +335,18 @@ public sealed class SocialTests
 
         // Messages that were sent while the server restarted still arrive, in order.
         await device.Server.Restart();
-        for (int i = 6; i <= 8; i++) await otherChat.Send(talk, $"{i}");
+        for (int i = 6; i <= 8; i++) await otherChat.Send(conversation, $"{i}");
         await device.Until(() => live.Count == 7);
         Assert.Equal(["1", "2", "3", "4", "6", "7", "8"], live);
         Chat.RemoveListener();
         Assert.Empty(Chat.messageRecordings);
 
         // A reply doesn't mark earlier messages as read. Those that the player hasn't seen come again.
-        await otherChat.Send(talk, "9");
+        await otherChat.Send(conversation, "9");
         await SendChat(user.Id, "10");
         live.Clear();
         await Chat.AddListener((_, _, text, _) => live.Add(text));
-        await Player.Chat.Open();
+        await CurrentUser.Chat.Open();
         await device.Until(() => live.Count == 4);
         Assert.Equal(["6", "7", "8", "9"], live);
     });
@@ -356,23 +356,23 @@ public sealed class SocialTests
     {
         await device.SignIn.WithNewAccount();
         var (other, _) = await device.Server.Enter();
-        var (otherChat, chat) = (new ChatClient(other), Player.Chat!);
+        var (otherChat, chat) = (new ChatClient(other), CurrentUser.Chat!);
         await otherChat.Open();
-        var talk = await otherChat.GetOrCreateConversation(Player.ObjectId);
-        await otherChat.Send(talk, "1");
+        var privateConversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
+        await otherChat.Send(privateConversation, "1");
 
         // A message arrives while the client loads older ones.
-        var heard = new List<string>();
-        chat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
+        var received = new List<string>();
+        chat.OnMessage = message => { received.Add(message.Text); return Task.CompletedTask; };
         chat.OnUnread = async unread =>
         {
-            await otherChat.Send(talk, "2");
+            await otherChat.Send(privateConversation, "2");
             foreach (var (conversation, count) in unread)
-                heard.AddRange((await chat.GetUnread(conversation, count)).Select(static message => message.Text));
+                received.AddRange((await chat.GetUnread(conversation, count)).Select(static message => message.Text));
         };
         await chat.Open();
-        await device.Until(() => heard.Count == 2);
-        Assert.Equal(["1", "2"], heard);
+        await device.Until(() => received.Count == 2);
+        Assert.Equal(["1", "2"], received);
 
         // A message has arrived, but isn't on the screen yet when the player marks the others as read and leaves.
         bool hasCome = false;
@@ -381,13 +381,14 @@ public sealed class SocialTests
             hasCome = true;
             return new TaskCompletionSource().Task;
         };
-        await otherChat.Send(talk, "3");
+        await otherChat.Send(privateConversation, "3");
         await device.Until(() => hasCome);
-        await chat.MarkRead(talk);
+        await chat.MarkRead(privateConversation);
         chat.Close();
         chat.OnUnread = async unread =>
-            heard.AddRange((await chat.GetUnread(talk, unread.Single().Count)).Select(static message => message.Text));
+            received.AddRange((await chat.GetUnread(privateConversation,
+                unread.Single().Count)).Select(static message => message.Text));
         await chat.Open();
-        Assert.Equal(["1", "2", "3"], heard);
+        Assert.Equal(["1", "2", "3"], received);
     });
 }

@@ -46,33 +46,33 @@ sealed class TestDevice : IAsyncDisposable
     }
 
     /// <summary>The number of requests that the client has sent, without repetitions.</summary>
-    public int RequestCount => asked.Count;
+    public int RequestCount => requests.Count;
 
-    readonly ConcurrentDictionary<Guid, bool> asked = [];
+    readonly ConcurrentDictionary<Guid, bool> requests = [];
     int sent;
 
     /// <summary>Whether requests get no response.</summary>
     public bool IsOffline;
 
     readonly Lock heartbeatLock = new();
-    TimeSpan longestSilence;
+    TimeSpan maxSilence;
     long lastHeartbeat = Stopwatch.GetTimestamp();
 
     /// <summary>The longest time without a message from the server. A busy machine may delay them.</summary>
-    public TimeSpan LongestSilence
+    public TimeSpan MaxSilence
     {
         get
         {
-            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > longestSilence
-                ? now : longestSilence; // clock: see above
+            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > maxSilence
+                ? now : maxSilence; // clock: see above
         }
-        set => longestSilence = value;
+        set => maxSilence = value;
     }
 
     bool ReceiveHeartbeat()
     {
         lock (heartbeatLock)
-            if (!IsOffline) (longestSilence, lastHeartbeat) = (LongestSilence, Stopwatch.GetTimestamp());
+            if (!IsOffline) (maxSilence, lastHeartbeat) = (MaxSilence, Stopwatch.GetTimestamp());
         return !IsOffline;
     }
 
@@ -187,21 +187,21 @@ sealed class TestDevice : IAsyncDisposable
     /// <summary>Gives the player something, and updates the client.</summary>
     public async Task GivePlayer(string className, Fields fields)
     {
-        await Server.Give(UserManager.Instance.ObjectId, className, fields);
+        await Server.ChangeRow(UserManager.Instance.ObjectId, className, fields);
         Assert.True(await TapDataStorage.Instance.LoadAll());
     }
 
     public async Task GivePlayer<T>(Action<T> change) where T : class, IRow, new()
     {
-        await Server.Give(UserManager.Instance.ObjectId, change);
+        await Server.ChangeRow(UserManager.Instance.ObjectId, change);
         Assert.True(await TapDataStorage.Instance.LoadAll());
     }
 
     /// <summary>Signs in another player, and makes them a friend.</summary>
-    public async Task<(Connection Connection, User User)> Befriend()
+    public async Task<(Connection Connection, User User)> AddFriend()
     {
         var (connection, user) = await Server.Enter();
-        await connection.Request(new AskFriendship(Id: UserManager.Instance.ObjectId));
+        await connection.Request(new RequestFriendship(Id: UserManager.Instance.ObjectId));
         var request = (await TapFriendsAPI.Instance.QueryFriendRequestList())!.Single(r => r.From.Id == user.Id);
         TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
@@ -248,7 +248,7 @@ sealed class TestDevice : IAsyncDisposable
 
     /// <summary>Returns whether this text has been shown, if only for a moment.</summary>
     public bool HasRead(string term) =>
-        Screen.Heard.Any(text => text.Contains(LocalizationUtil.FindTranslation(term) ?? term));
+        Screen.ShownMessages.Any(text => text.Contains(LocalizationUtil.FindTranslation(term) ?? term));
 
     /// <summary>
     /// The server's clock, which follows the device's, so a test changes both. No more time passes for it than for the
@@ -287,8 +287,8 @@ sealed class TestDevice : IAsyncDisposable
                 var response = await device.Intercept(envelope, send, isUnreliable);
                 await device.DelayResponse(envelope);
                 device.Answered(envelope);
-                return envelope.Name == nameof(EnterMatch) && device.MatchLine is { } line
-                    ? line.Lead(response) : response;
+                return envelope.Name == nameof(EnterMatch) && device.MatchLine is { } proxy
+                    ? proxy.Lead(response) : response;
             }
         };
         return device;
@@ -297,7 +297,7 @@ sealed class TestDevice : IAsyncDisposable
     async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send, bool isBad)
     {
         int number = Interlocked.Increment(ref sent);
-        asked[envelope.Number] = true;
+        requests[envelope.Number] = true;
         await Delay(envelope);
         bool isLost = LosesResponseTo != null && (envelope.Name + envelope.Body.GetRawText()).Contains(LosesResponseTo);
         if (isLost) LosesResponseTo = null;
@@ -331,17 +331,19 @@ sealed class TestDevice : IAsyncDisposable
     /// Waits until the condition is true. Meanwhile notifications arrive and the screen is drawn. If it never is, the
     /// test fails.
     /// </summary>
-    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
-        Until(() => Task.FromResult(condition()), what);
+    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
+        Until(() => Task.FromResult(condition()), description);
 
     /// <summary>The same for a condition that needs the server.</summary>
-    public Task Until(Func<Task<bool>> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
+    public Task Until(Func<Task<bool>> condition, [CallerArgumentExpression(nameof(condition))] string description =
+        "") =>
         Wait.Until(() =>
     {
         screen?.Run(FrameTime, FrameTime);
         Time.Passing.KeepRunning();
         return condition();
-    }, () => "The screen shows: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)), what);
+    }, () => "The screen shows: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)),
+        description);
 
     public async ValueTask DisposeAsync()
     {

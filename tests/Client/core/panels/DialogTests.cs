@@ -45,7 +45,7 @@ public sealed class DialogTests : IDisposable
     public async Task Question_that_is_replaced_by_another_one_is_denied()
     {
         var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
-        var (first, second) = (dialog.Ask("", "Pay?", "yes", "no"), dialog.Ask("", "Leave?", "yes", "no"));
+        var (first, second) = (dialog.Confirm("", "Pay?", "yes", "no"), dialog.Confirm("", "Leave?", "yes", "no"));
         Assert.False(await first);
         dialog.OnConfirm();
         Assert.True(await second);
@@ -83,6 +83,6 @@ public sealed class DialogTests : IDisposable
         messages.AddMessage("late", "", MessageLevel.None);
         dialog.ShowPopUp("提示", "late", "确定", "取消");
         Assert.False(dialog.IsShown);
-        Assert.Equal(7, await LoadingOverlay.For(messages.Node, Task.FromResult(7)));
+        Assert.Equal(7, await LoadingOverlay.ShowWhile(messages.Node, Task.FromResult(7)));
     }
 }

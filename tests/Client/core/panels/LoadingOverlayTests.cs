@@ -53,7 +53,7 @@ public sealed class LoadingOverlayTests
     public void Panel_that_is_opened_too_early_appears_when_the_account_has_loaded() => TestDevice.Run(async device =>
     {
         var release = new TaskCompletionSource();
-        device.Delay = envelope => envelope.Name == nameof(ComeIn) ? release.Task : Task.CompletedTask;
+        device.Delay = envelope => envelope.Name == nameof(LoadPlayer) ? release.Task : Task.CompletedTask;
         var entering = device.Enter();
         device.Show(new MainMenu());
         device.Tap("heroBtn");

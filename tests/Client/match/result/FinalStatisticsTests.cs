@@ -21,8 +21,8 @@ public sealed class FinalStatisticsTests
         panel.Attach(new FinalStatisticsManager());
         Assert.DoesNotContain(panel.Children, part => part.Visible);
 
-        var foes = match.Heroes.Where(hero => match.Frame.Get<CharacterData>(hero).TeamID == 1).ToArray();
-        match.Frame.Get<Score>(foes[1]) = new() { HeroKills = 3, HeroAssists = 4 };
+        var opponents = match.Heroes.Where(hero => match.Frame.Get<CharacterData>(hero).TeamID == 1).ToArray();
+        match.Frame.Get<Score>(opponents[1]) = new() { HeroKills = 3, HeroAssists = 4 };
         match.RaiseEvent(new EventGameEnded { VictoriousTeam = 1 });
         match.Run(.1f);
         Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], panel.Children.Where(part => part.Visible)

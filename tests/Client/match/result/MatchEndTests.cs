@@ -9,15 +9,15 @@ namespace Velmora.Client.Tests.Match;
 public sealed class MatchEndTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Returns a match of ten minutes that the player's team has won, with the player as its best.</summary>
     static MatchResult Won(MatchModeType mode, bool sawEnd = true)
     {
         var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3,
-            i == 0 ? Player.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i }))
+            i == 0 ? CurrentUser.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i }))
             .ToArray();
-        return new("the match", mode, 600, 0, [15, 6], heroes, [new(Player.ObjectId, true, sawEnd, false, 0, 0)]);
+        return new("the match", mode, 600, 0, [15, 6], heroes, [new(CurrentUser.ObjectId, true, sawEnd, false, 0, 0)]);
     }
 
     [Theory]
@@ -28,9 +28,9 @@ public sealed class MatchEndTests
         TestDevice.Play(async device =>
     {
         var result = Won(mode);
-        MatchEnd End(bool isWatching) => new(result.GetScoresFor(Player.ObjectId), isWatching,
+        MatchEnd End(bool isWatching) => new(result.GetScoresFor(CurrentUser.ObjectId), isWatching,
             device.Screen.App.Preferences, result.Match);
-        await device.Server.InsertSeat(result.Match, Player.ObjectId);
+        await device.Server.InsertSeat(result.Match, CurrentUser.ObjectId);
         End(isWatching: true).Settle();
         var ends = Enumerable.Range(0, 2).Select(_ => End(isWatching: false)).ToArray();
         ends[0].Settle();                                           // the server needs a moment more
@@ -42,22 +42,24 @@ public sealed class MatchEndTests
         ends[1].Settle();
         Assert.Equal(gains, await ends[1].ServerRewards);
         Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1),
-            (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.Gear.keyCount,
-                Player.totalField));
-        Assert.Equal(400 + (gains.LadderScore ?? 0), Player.LadderScore);
-        var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!).As<MatchHistoryEntry>();
+            (CurrentUser.Coin, CurrentUser.PlayerXP + (CurrentUser.PlayerLevel > 1 ? 100 : 0),
+                CurrentUser.Heirlooms.keyCount,
+                CurrentUser.totalField));
+        Assert.Equal(400 + (gains.LadderScore ?? 0), CurrentUser.LadderScore);
+        var entry = Assert.Single((await Store.GetCompetitionRecord(CurrentUser.ObjectId, 10, 0))!)
+            .As<MatchHistoryEntry>();
         Assert.Equal((true, "6/0/0", 600, "15/6"),
-            (line.isWin, line.kda, line.gameDuration,
-                (await Store.GetCompetitionInfo(line.competitionInfoId))!.As<MatchHistoryDetails>().totalScore));
+            (entry.isWin, entry.kda, entry.gameDuration,
+                (await Store.GetCompetitionInfo(entry.competitionInfoId))!.As<MatchHistoryDetails>().totalScore));
     });
 
     [Fact]
     public void Ranked_match_costs_one_star_when_the_player_has_left_it() => TestDevice.Play(async device =>
     {
-        await device.Server.Give(Player.ObjectId,
+        await device.Server.ChangeRow(CurrentUser.ObjectId,
             (PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         await device.SignIn.SignOut();
-        string accountId = Player.ObjectId;
+        string accountId = CurrentUser.ObjectId;
         Assert.True(await device.Enter());
         for (int i = 0; i < 2; i++)
             await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
@@ -73,7 +75,8 @@ public sealed class MatchEndTests
         await device.GivePlayer((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
         await device.Server.End(lost);
-        var end = new MatchEnd(lost.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences,
+        var end = new MatchEnd(lost.GetScoresFor(CurrentUser.ObjectId), isWatching: false,
+            device.Screen.App.Preferences,
             lost.Match);
         end.Settle();
         await end.ServerRewards;
@@ -100,32 +103,34 @@ public sealed class MatchEndTests
         device.LosesResponseTo = nameof(CompleteTutorial);
         for (int i = 0; i < 2; i++)
         {
-            new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false,
+            new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(CurrentUser.ObjectId), isWatching: false,
                 device.Screen.App.Preferences).Settle();
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
-            await device.Until(static () => Player.Account.isCompletedNoviceGuidance);
+            await device.Until(static () => CurrentUser.Account.isCompletedNoviceGuidance);
         }
-        var again = new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false,
+        var again = new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(CurrentUser.ObjectId),
+            isWatching: false,
             device.Screen.App.Preferences);
         again.Settle();
         Assert.Equal(new MatchOutcome(), again.Rewards);
         await Store.GetUserData();
-        Assert.Equal((50, 50, true), (Player.Coin, Player.PlayerXP, Player.isCompletedNoviceGuidanceGame));
+        Assert.Equal((50, 50, true), (CurrentUser.Coin, CurrentUser.PlayerXP,
+            CurrentUser.isCompletedNoviceGuidanceGame));
     });
 
     [Fact]
     public void Match_end_explains_why_there_are_no_rewards() => TestDevice.Play(device =>
     {
         MatchResult won = Won(MatchModeType.AIMatching), quick = Won(MatchModeType.Matching);
-        static HeroResult Idle(int seconds) => ScoreTests.Hero(0, Player.ObjectId, new() { HangUpTime = seconds });
+        static HeroResult Idle(int seconds) => ScoreTests.Hero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
         foreach (var (result, reason) in ((MatchResult,
             string)[])[(won, "coin"), (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
             (quick with { Heroes = [Idle(300), .. quick.Heroes[1..]] }, "away keyObj"),
             (Won(MatchModeType.Practice), ""),
             (won with { GameTime = 30, Heroes = [Idle(0), .. won.Heroes[1..]] }, "short")])
         {
-            var end = new MatchEnd(result.GetScoresFor(Player.ObjectId), isWatching: false,
+            var end = new MatchEnd(result.GetScoresFor(CurrentUser.ObjectId), isWatching: false,
                 device.Screen.App.Preferences, result.Match);
             end.Settle();
             var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
@@ -140,22 +145,22 @@ public sealed class MatchEndTests
     [Fact]
     public void Match_without_a_result_says_so_and_costs_nothing() => TestDevice.Play(async device =>
     {
-        await device.Server.InsertSeat("the match", Player.ObjectId, paid: 200);
+        await device.Server.InsertSeat("the match", CurrentUser.ObjectId, paid: 200);
         await device.Server.InsertRow("the match",
             new("here", "", 0, [], new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray(), [],
                 IsLost: true));
-        var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(Player.ObjectId), isWatching: false,
+        var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(CurrentUser.ObjectId), isWatching: false,
             device.Screen.App.Preferences, "the match");
         end.Settle();
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("victory"));
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
         Assert.True(page.Find("coin").IsShown);
         await end.ServerRewards;
-        Assert.Equal((true, false, 200), (page.Find("lost").IsShown, page.Find("coin").IsShown, Player.Cash));
+        Assert.Equal((true, false, 200), (page.Find("lost").IsShown, page.Find("coin").IsShown, CurrentUser.Cash));
 
         device.Show(new Velmora.Client.Lobby.MainMenu());
         var history = Panel.GetOrCreate<Velmora.Client.History.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        history.Show(Player.ObjectId);
+        history.Show(CurrentUser.ObjectId);
         var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 1);
         Assert.Equal(("未计入", "天梯赛"), (rows.Children[0].Find<Widget>("win").Text,

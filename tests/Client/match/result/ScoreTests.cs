@@ -35,9 +35,9 @@ public sealed class ScoreTests
     {
         var hero = Hero(1, "a", new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists,
             Deaths = deaths });
-        var mate = Hero(1, "b", new() { TotalDamage = 30_000 - damage });
-        Assert.Equal(score, new MatchScores([hero, mate], 0, hero.Hero).GetLocalScore(), .0002f);
-        float won = new MatchScores([hero, mate], 1, hero.Hero).GetLocalScore();
+        var teamMate = Hero(1, "b", new() { TotalDamage = 30_000 - damage });
+        Assert.Equal(score, new MatchScores([hero, teamMate], 0, hero.Hero).GetLocalScore(), .0002f);
+        float won = new MatchScores([hero, teamMate], 1, hero.Hero).GetLocalScore();
         Assert.Equal(score == 0 ? 0 : score + 1, won, .0002f);
     }
 
@@ -54,9 +54,9 @@ public sealed class ScoreTests
     [InlineData(9, 5, 6, true)]
     [InlineData(9, 6, 7, false)]
     [InlineData(5, 6, 7, false)]
-    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float own, float mate, float other,
+    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float own, float teamMateScore, float other,
         bool isSpared) =>
-        Assert.Equal(isSpared, Match([8, 8, 8, own, mate, other], own: 3).IsScoreImpunity());
+        Assert.Equal(isSpared, Match([8, 8, 8, own, teamMateScore, other], own: 3).IsScoreImpunity());
 
     [Theory]
     [InlineData("0 0 0 0 0 0", "100 90 90 -80 -100 -100")]

@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class TutorialMatchTests : IDisposable
 {
-    const int Longest = 300;
+    const int MaxSeconds = 300;
 
     static readonly string[] lessons =
     [
@@ -32,16 +32,16 @@ public sealed class TutorialMatchTests : IDisposable
             newcomer.Skips = true;
         }
         var nextBtn = match.Scene.Root.Find("nextBtn");
-        while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < Longest)
+        while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < MaxSeconds)
         {
             match.App.Update(1 / 20f);
-            Assert.False(nextBtn.IsShown, $"\"{newcomer.Heard.LastOrDefault()}\" can't find its button");
+            Assert.False(nextBtn.IsShown, $"\"{newcomer.ReadTexts.LastOrDefault()}\" can't find its button");
         }
         match.Run(6);
         Assert.NotNull(match.Scene.Root.FindOrNull("WinLogo"));
         // The last lesson appears together with the button that skips it.
         string[] told = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
-        Assert.Equal(told, newcomer.Heard.Where(told.Contains).Distinct());
+        Assert.Equal(told, newcomer.ReadTexts.Where(told.Contains).Distinct());
     }
 
     [Fact]
@@ -50,12 +50,12 @@ public sealed class TutorialMatchTests : IDisposable
         const int maxDelay = 10;
         var newcomer = new TutorialPlayer(match.Scene) { KeepsStriking = true };
         while (match.Frame.Global.NoviceGuidance.KillMinionCount < 4) match.App.Update(1 / 20f);
-        int known = newcomer.Heard.Count;
+        int known = newcomer.ReadTexts.Count;
         foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
-            for (double since = match.App.Time; !newcomer.Heard.Contains(lesson); match.App.Update(1 / 20f))
+            for (double since = match.App.Time; !newcomer.ReadTexts.Contains(lesson); match.App.Update(1 / 20f))
                 Assert.True(match.App.Time - since < maxDelay,
-                    $"waits for \"{lesson}\" but reads \"{newcomer.Heard[^1]}\"");
-        Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.Heard[known..]);
+                    $"waits for \"{lesson}\" but reads \"{newcomer.ReadTexts[^1]}\"");
+        Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.ReadTexts[known..]);
     }
 
     [Fact]
@@ -78,7 +78,8 @@ public sealed class TutorialMatchTests : IDisposable
     {
         var newcomer = new TutorialPlayer(match.Scene);
         Node[] masks = [.. ((string[])["softMask", "step3Mask"]).Select(match.Scene.Root.Find)];
-        match.RunUntil(() => newcomer.Heard.Contains(lessons[3]) && !Array.Exists(masks, static mask => mask.IsShown));
+        match.RunUntil(() => newcomer.ReadTexts.Contains(lessons[3])
+            && !Array.Exists(masks, static mask => mask.IsShown));
         foreach (string button in (string[])["statisticsBtn", "close"])
         {
             match.App.Stage.Tap(match.Scene.Root.FindAll<Node>(button).Find(node => node.IsShown)!);
@@ -93,9 +94,9 @@ public sealed class TutorialMatchTests : IDisposable
             match.Run(.1f);
         }
         stage.Pointer(5, TouchPhase.Up, eye);
-        while (!newcomer.Heard.Contains("摧毁敌方防御塔")) match.App.Update(1 / 20f);
-        Assert.Contains(MenuManager.Localization(lessons[6]), newcomer.Heard);
-        Assert.Equal([], newcomer.Heard.Intersect(lessons[7..9].Select(MenuManager.Localization)));
+        while (!newcomer.ReadTexts.Contains("摧毁敌方防御塔")) match.App.Update(1 / 20f);
+        Assert.Contains(MenuManager.Localization(lessons[6]), newcomer.ReadTexts);
+        Assert.Equal([], newcomer.ReadTexts.Intersect(lessons[7..9].Select(MenuManager.Localization)));
     }
 
     void Press(Key key)
@@ -170,7 +171,7 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_stops_the_hero_in_the_middle_until_the_minions_arrive(float swipeTime)
     {
         var newcomer = new TutorialPlayer(match.Scene) { SwipeTime = swipeTime };
-        while (!newcomer.Heard.Contains("攻击敌方单位"))
+        while (!newcomer.ReadTexts.Contains("攻击敌方单位"))
         {
             match.App.Update(1 / 60f);
             Assert.False(match.Frame.Global.NoviceGuidance.CarefulTower,
@@ -264,7 +265,7 @@ public sealed class TutorialMatchTests : IDisposable
     [Theory]
     [InlineData(-60)]
     [InlineData(60)]
-    public void Tutorial_accepts_any_swipe_for_looking_around(float way)
+    public void Tutorial_accepts_any_swipe_for_looking_around(float distance)
     {
         Learn(7);
         var paw = match.Scene.Root.Find("lesson7");
@@ -275,9 +276,9 @@ public sealed class TutorialMatchTests : IDisposable
         match.Run(.1f);
         Assert.True(paw.IsShown, "that was a tap");
         stage.Pointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
-        stage.Pointer(1, TouchPhase.Move, new Vector2(1300 + way, 880) * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Move, new Vector2(1300 + distance, 880) * stage.PixelsPerUnit);
         match.Run(.1f);
-        stage.Pointer(1, TouchPhase.Up, new Vector2(1300 + way, 880) * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Up, new Vector2(1300 + distance, 880) * stage.PixelsPerUnit);
         Assert.False(paw.IsShown);
     }
 

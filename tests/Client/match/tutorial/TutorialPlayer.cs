@@ -35,14 +35,14 @@ sealed class TutorialPlayer
     public bool KeepsStriking;
 
     /// <summary>All texts that it has read, in order.</summary>
-    public List<string> Heard { get; } = [];
+    public List<string> ReadTexts { get; } = [];
 
     void Act()
     {
         Listen();
         Swipe();
         foreach (var key in all) app.Keys.Up(key);
-        if (KeepsStriking && Heard.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
+        if (KeepsStriking && ReadTexts.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
         if (app.Time < next) return;
         if (Skips && Seen("skipTutorialObj") is { } skip) Press(skip);
         else if (UsesKeys && Press()) next = app.Time + Pause;
@@ -63,7 +63,7 @@ sealed class TutorialPlayer
     {
         string? line = Seen("tipsTxt") is Widget tip ? tip.Text
             : Seen("contentText") is Widget lesson ? lesson.Text : null;
-        if (line != null && Heard.LastOrDefault() != line) Heard.Add(line);
+        if (line != null && ReadTexts.LastOrDefault() != line) ReadTexts.Add(line);
     }
 
     bool Press()
@@ -83,12 +83,12 @@ sealed class TutorialPlayer
         app.Stage.Pointer(Tap, TouchPhase.Up, button.Bounds.Middle * app.Stage.PixelsPerUnit);
     }
 
-    void Begin(Vector2 at, float way)
+    void Begin(Vector2 at, float distance)
     {
         if (isSwiping) return;
         isSwiping = true;
         from = at;
-        to = at + new Vector2(way, 0);
+        to = at + new Vector2(distance, 0);
         until = app.Time + SwipeTime;
         app.Stage.Pointer(Stick, TouchPhase.Down, at * app.Stage.PixelsPerUnit);
     }

@@ -7,10 +7,10 @@ using Velmora.Screen.Text;
 namespace Velmora.Client.Lobby;
 
 /// <summary>The player's part of the home screen: name, level, credit score, and red dots for news.</summary>
-public sealed class Player(Node home) : Component
+public sealed class PlayerSummary(Node home) : Component
 {
     const float BarWidth = 176, EndWidth = 10;
-    const int HighestShown = 99;
+    const int MaxShown = 99;
 
     /// <summary>Seconds between updates of values that change with time.</summary>
     const float RefreshInterval = 1;
@@ -21,7 +21,7 @@ public sealed class Player(Node home) : Component
     Node[] discordRedDots = [];
     float untilRefresh;
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     protected override void OnCreate()
@@ -43,7 +43,7 @@ public sealed class Player(Node home) : Component
         foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots,
             home.Find("chestKeys")])
             unknown.Visible = false;
-        home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Ask(Scene, () =>
+        home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Open(Scene, () =>
         {
             ShowName();
             _ = Cloud.RunAndLogErrors(Rankings.GetOrCreate(Scene).Init);
@@ -75,9 +75,9 @@ public sealed class Player(Node home) : Component
 
     void ShowName()
     {
-        NameText.Text = RichText.Escape(Own.UserName);
-        if (Own.Avatar.Length > 0)
-            AsyncImageDownload.Instance.SetAsyncImage(Own.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
+        NameText.Text = RichText.Escape(CurrentUser.UserName);
+        if (CurrentUser.Avatar.Length > 0)
+            AsyncImageDownload.Instance.SetAsyncImage(CurrentUser.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
     }
 
     /// <summary>
@@ -95,7 +95,7 @@ public sealed class Player(Node home) : Component
     void OnPlayerXpChange(LevelInfo info)
     {
         float width = Math.Clamp((float)info.currentXp / info.nextLevelXP, 0, 1) * BarWidth;
-        PlayerLvlText.Text = Numbers.Format(Math.Min(info.playerLevel, HighestShown));
+        PlayerLvlText.Text = Numbers.Format(Math.Min(info.playerLevel, MaxShown));
         LevelNumText.Text = $"{info.currentXp}/{info.nextLevelXP}";
         (PlayerLvlBar.Size.X, PlayerLvlEnd.Visible) = (width, width > EndWidth);
         PlayerLvlEnd.Position.X = PlayerLvlBar.Position.X + width;
@@ -106,7 +106,7 @@ public sealed class Player(Node home) : Component
 
     async Task InitCreditScore()
     {
-        await Store.GetCreditScore(Own.ObjectId);
+        await Store.GetCreditScore(CurrentUser.ObjectId);
         if (IsDestroyed) return;
         creditScoreTxt.Visible = true;
         ShowCredit();
@@ -114,14 +114,15 @@ public sealed class Player(Node home) : Component
             GameLobby.Instance.Handle(new Rejected(refusal));
     }
 
-    void ShowCredit() => creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
+    void ShowCredit() => creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"),
+        CurrentUser.CreditScore);
 
     // ---- monthly card, community and red dots
 
     /// <summary>Shows how many days are left of the monthly card.</summary>
     void ShowMonthlyCard()
     {
-        int days = (Own.monthlyCardEndTime.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
+        int days = (CurrentUser.monthlyCardEndTime.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
         monthlyCard.Visible = days > 0;
         home.Find<Widget>("monthlyCardRemainder").Text = string.Format(MenuManager.Localization("{0}天"), days);
     }
@@ -149,13 +150,14 @@ public sealed class Player(Node home) : Component
     /// <summary>Hides the starter pack if the player has bought it or can't pay.</summary>
     public void ShowPack()
     {
-        if (Own.Account.isBuyNoviceGiftPack || !Own.MayPay) home.Find("noviceGiftPackBtn").Visible = false;
+        if (CurrentUser.Account.isBuyNoviceGiftPack || !CurrentUser.MayPay)
+            home.Find("noviceGiftPackBtn").Visible = false;
     }
 
     /// <summary>Updates the red dots and the chest keys. Called again whenever a panel closes.</summary>
     async Task ShowDots()
     {
-        if (IsDestroyed || Own.ObjectId.Length == 0) return;
+        if (IsDestroyed || CurrentUser.ObjectId.Length == 0) return;
         var mails = await Store.GetMail(isNewMail: true);
         if (IsDestroyed) return;
         if (mails != null) mailRedDot.Visible = mails.Count > 0;
@@ -167,6 +169,6 @@ public sealed class Player(Node home) : Component
             chests.IsFull
                 ? $"{chests.Opened}/{chests.SmallChestsNeeded}"
                 : $"{Math.Min(chests.Keys, ChestStage.KeysPerChest)}/{ChestStage.KeysPerChest}";
-        dailyGiftPackRedDots.Visible = !ClaimDailyCoins.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());
+        dailyGiftPackRedDots.Visible = !ClaimDailyCoins.IsTaken(CurrentUser.Account, DateTimeUtil.GetBeiJingTime());
     }
 }

@@ -4,7 +4,7 @@ namespace Velmora.Rules;
 /// Loads the player's data. Sent when the client starts, until it succeeds, and at each midnight. It also
 /// creates missing rows and delivers mail, and can be repeated without harm.
 /// </summary>
-public sealed record ComeIn : IRequest<PlayerSnapshot>;
+public sealed record LoadPlayer : IRequest<PlayerSnapshot>;
 
 /// <summary>What the client needs to know about the player, and about prices.</summary>
 /// <param name="Now">the server's time, in UTC</param>
@@ -49,14 +49,14 @@ public static class InitialRows
     /// Adds the free heirloom sets. Rows with a piece that has been withdrawn from the game are reset first. Sets
     /// without a name are shown by number.
     /// </summary>
-    static void AddFreeSets(HeirloomInventory gear, string name)
+    static void AddFreeSets(HeirloomInventory inventory, string name)
     {
-        if (gear.infos.Exists(static piece => piece.id == WithdrawnPiece))
+        if (inventory.infos.Exists(static heirloom => heirloom.id == WithdrawnPiece))
         {
-            gear.infos = [];
-            gear.inheritPageInfos = [];
+            inventory.infos = [];
+            inventory.inheritPageInfos = [];
         }
-        while (gear.inheritPageInfos.Count < FreeSets) gear.inheritPageInfos.Add(InheritPage.Empty);
-        if (gear.userName == "") gear.userName = name;
+        while (inventory.inheritPageInfos.Count < FreeSets) inventory.inheritPageInfos.Add(InheritPage.Empty);
+        if (inventory.userName == "") inventory.userName = name;
     }
 }
