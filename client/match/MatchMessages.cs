@@ -98,7 +98,8 @@ public sealed partial class GameManager
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
         content = RichText.Escape(SensitiveWordsManager.Mask(content));
         signalView!.ShowMessage(isSameTeam
-            ? $"<color={TeamMateColour}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")}){LocalizationUtil.Colon}</color>{content}"
+            ? $"<color={TeamMateColour}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")})"
+                + $"{LocalizationUtil.Colon}</color>{content}"
             : $"<color={OpponentColour}>{name}-{hero}{LocalizationUtil.Colon}</color>{content}");
     }
 
@@ -127,7 +128,8 @@ public sealed partial class GameManager
         // The paws on the panel show how many agree, but not who.
         bool agrees = frame.Global.Vote(e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
         signalView?.ShowMessage(
-            $"<color={TeamMateColour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
+            $"<color={TeamMateColour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: "
+                + $"{MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
     }
 
     void OnHangUpPrompt(in EventHangUpPrompt e)

@@ -97,7 +97,8 @@ static class AttackCommand
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20;
         long memory = max - before;
         long maxLogBytes = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
-        Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), {log >> 10} KB of log (at most {maxLogBytes}), "
+        Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), {log >> 10} KB of log (at most "
+            + $"{maxLogBytes}), "
             + $"up to {memory} MB more server memory (at most {MaxMemory}).");
         foreach (string error in attacks.Errors.Concat(faults).Take(MaxErrorsPrinted))
             Console.WriteLine("ERROR: " + error);
@@ -140,5 +141,6 @@ static class AttackCommand
 
     static void Print(string description, ServiceQuality felt, long memory, double cores, string judged) =>
         Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-            $"{description,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.MedianDelays.GetValueOrDefault("saving"),13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
+            $"{description,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.MedianDelays.GetValueOrDefault("saving"),13:0.0} ms"
+                + $"{memory,7} MB{cores,9:0.00}   {judged}"));
 }

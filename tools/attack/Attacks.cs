@@ -129,7 +129,8 @@ sealed class Attacks : IAsyncDisposable
                 if (now == 0) Thread.Sleep(1);
             }
         }, TaskCreationOptions.LongRunning)));
-        string result = $"{sent / unit} {description}, {intruders.Count(static intruder => !intruder.IsThere)} of {count} disconnected";
+        string result = $"{sent / unit} {description}, {intruders.Count(static intruder => !intruder.IsThere)} of "
+            + $"{count} disconnected";
         foreach (var intruder in intruders) intruder.Dispose();
         return result;
     }
@@ -168,7 +169,8 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> Mutate(CancellationToken end)
     {
         await Task.WhenAll(crowd.Select(connection => mutations.SendRequests(connection, int.MaxValue, end)));
-        return $"{mutations.Sent} requests of {Mutations.Kinds.Length} kinds, {mutations.Done} accepted, {mutations.Errors.Count} internal errors";
+        return $"{mutations.Sent} requests of {Mutations.Kinds.Length} kinds, {mutations.Done} accepted, "
+            + $"{mutations.Errors.Count} internal errors";
     }
 
     /// <summary>Players who are disconnected come back, and when a match has ended, the next one begins.</summary>
@@ -461,7 +463,8 @@ sealed class Attacks : IAsyncDisposable
             }
         }
         catch (OperationCanceledException) { }
-        string result = $"{clients.Count} connections sent {requestCount} requests, {clients.Count(static visitor => visitor.IsCutOff)} were closed";
+        string result = $"{clients.Count} connections sent {requestCount} requests, "
+            + $"{clients.Count(static visitor => visitor.IsCutOff)} were closed";
         foreach (var visitor in clients) visitor.Dispose();
         return result;
     }

@@ -153,7 +153,10 @@ sealed class HonestPlayers : IAsyncDisposable
                     await act(i);
                     took[name].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
                 }
-                catch (Exception exception) when (exception is CloudException or TimeoutException) { refused.Add($"{name}: {exception.Message}"); }
+                catch (Exception exception) when (exception is CloudException or TimeoutException)
+                {
+                    refused.Add($"{name}: {exception.Message}");
+                }
                 begun.Remove(name);
                 await Task.Delay(TimeSpan.FromSeconds(pause));
             }

@@ -105,7 +105,8 @@ sealed class MatchGroup : IAsyncDisposable
             }
             while (Frame.Tick < links[0].Log.Count);                        // catches up if the machine is slow
             return false;
-        }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, {Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}", description);
+        }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, {Frame.Tick} of {links[0].Log.Count} ticks. "
+            + $"{links[0].DisconnectReason}", description);
     }
 
     void Step(Action<NetworkLink, int> act)

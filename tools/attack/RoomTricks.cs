@@ -153,7 +153,7 @@ static class RoomTricks
     public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
     {
         string room = RoomProperties.NewName();
-        foreach (var connection in both)                   // random requests of these accounts may have blocked the other one
+        foreach (var connection in both)             // random requests of these accounts may have blocked the other one
             await Tricks.IsAccepted(connection, new BlockPlayer(both[connection == both[0] ? 1 : 0].SignedIn!.User.Id,
                 false));
         foreach (var connection in both)

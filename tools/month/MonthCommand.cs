@@ -44,7 +44,8 @@ static class MonthCommand
         var watch = Stopwatch.StartNew();
         var post = new OperatorChanges(folder.CreateSubdirectory("data").FullName, speed);
         Process StartServer() =>
-            Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} --haste {speed} --data {post.Data}");
+            Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} "
+                + $"--haste {speed} --data {post.Data}");
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
         {

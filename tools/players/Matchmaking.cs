@@ -118,7 +118,8 @@ sealed partial class PlayerWithoutWindow
         else if (IsClone && !room.Properties.Get(RoomProperties.AreClones)) Lobby.ChangeCloneState();
         else
         {
-            Print($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
+            Print($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, "
+                + $"{Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
             Lobby.StartGame();
         }
     }

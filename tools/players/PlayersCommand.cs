@@ -39,7 +39,8 @@ static class PlayersCommand
         if (options.Flag("alone")) return RunPlayer(options);
         int count = int.TryParse(options.NextArgument(), out int requestCount) && requestCount is >= 1 and <= MaxPlayers
             ? requestCount
-            : throw new UsageException($"velmora players needs a number of players, from 1 to {MaxPlayers}; for its options: velmora players 6 --help");
+            : throw new UsageException($"velmora players needs a number of players, from 1 to {MaxPlayers}; for its "
+                + "options: velmora players 6 --help");
         string? server = options.Text("server", "address of a running server; by default, the command starts one");
         var mode = Mode(options);
         int team = options.Number("team", 1, 1, 3, does: "number of friends who search together");

@@ -36,7 +36,9 @@ sealed partial class PlayerWithoutWindow
         await store.GetUserData();
         var level = await store.GetPlayerXpInfo();
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
-        Print($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.xpLevel} with {level?.xpValue} experience, "
-            + $"{store.GetOwn<HeirloomInventory>().keyCount} keys, {(place is [var ownRow, ..] ? ownRow.Value : 0)} ladder points");
+        Print($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.xpLevel} "
+            + $"with {level?.xpValue} experience, "
+            + $"{store.GetOwn<HeirloomInventory>().keyCount} keys, {(place is [var ownRow, ..] ? ownRow.Value : 0)} "
+                + "ladder points");
     }
 }

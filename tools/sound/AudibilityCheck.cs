@@ -143,7 +143,8 @@ sealed class AudibilityCheck : IDisposable
 
     bool PrintResult()
     {
-        Console.WriteLine(FormattableString.Invariant($"{FormatTime(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
+        Console.WriteLine(FormattableString.Invariant(
+            $"{FormatTime(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
         foreach (var (kind, stem) in stems)
             Console.WriteLine(FormattableString.Invariant($"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(MomentFrames),6:0.0} LUFS"));
         foreach (var (kind, name, rest) in important)
@@ -154,7 +155,9 @@ sealed class AudibilityCheck : IDisposable
                 throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
             double worst = above[above.Length / 10];
             Console.WriteLine(FormattableString.Invariant($"{name}: {above[above.Length / 2]:0.0} dB above the rest; {worst:0.0} dB or more in 90 %"));
-            if (worst < MinDifference) errors.Add(FormattableString.Invariant($"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
+            if (worst < MinDifference)
+                errors.Add(FormattableString.Invariant(
+                    $"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
         }
         foreach (var error in errors.Distinct().Take(20)) Console.WriteLine(error);
         return errors.Count == 0;

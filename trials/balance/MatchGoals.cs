@@ -64,7 +64,8 @@ static class MatchGoals
             & Print(lazy <= heroes.Count / OneMayStay,
                 $"every bot levels up, buys, returns home and fights, except for one in {OneMayStay}: {lazy} of {heroes.Count} didn't")
             & Print(idle <= heroes.Count / OneMayStay,
-                $"no bot idles for {MaxIdleSeconds} s, except for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
+                $"no bot idles for {MaxIdleSeconds} s, except for one in {OneMayStay}: {idle} did, the longest for "
+                    + $"{heroes.Max(h => h.Idle):0} s")
             & Print(hidden <= MaxHiddenPercent,
                 $"team mates stand in the same spot for at most {MaxHiddenPercent} % of the time: {hidden:0.0} %")
             & Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right),
@@ -82,7 +83,8 @@ static class MatchGoals
                 + $"{minutes.Min():0.0}, 5 % {minutes.Quantile(0.05):0.0}, median {minutes.Median():0.0}, "
                 + $"95 % {minutes.Quantile(0.95):0.0}, longest {minutes.Max():0.0}")
             & Print(sieges.Quantile(0.1) >= MinSiegeSeconds,
-                $"nine in ten palaces hold out for {MinSiegeSeconds} s: {sieges.Quantile(0.1):0.0} s, median {sieges.Median():0.0} s");
+                $"nine in ten palaces hold out for {MinSiegeSeconds} s: {sieges.Quantile(0.1):0.0} s, median "
+                    + $"{sieges.Median():0.0} s");
     }
 
     /// <summary>Checks that a team that is behind can still win.</summary>
@@ -108,7 +110,8 @@ static class MatchGoals
             & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills,
                 $"strong bots make no fewer: {ofStrong:0.00}; median length {strong.Select(m => m.Minutes).Median():0.0} minutes")
             & Print(calm <= MaxCalmSeconds,
-                $"half of the matches have no longer time without a kill than {Clock(MaxCalmSeconds)}: {Clock(calm)}, nine in ten "
+                $"half of the matches have no longer time without a kill than {Clock(MaxCalmSeconds)}: {Clock(calm)}, "
+                    + "nine in ten "
                     + $"{Clock(normal.Select(m => m.Story.MaxCalmSeconds).Quantile(0.9))}");
     }
 
@@ -134,7 +137,8 @@ static class MatchGoals
         return Print(heroes.All(h => Wins(h) is >= MinWinPercent and <= MaxWinPercent),
             $"every hero wins {MinWinPercent} to {MaxWinPercent} %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
             & Print(heroes.All(h => Damage(h) is >= MinDamage and <= MaxDamage),
-                $"every hero deals {MinDamage} to {MaxDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
+                $"every hero deals {MinDamage} to {MaxDamage} damage: {heroes.Min(Damage):0} to "
+                    + $"{heroes.Max(Damage):0}");
     }
 
     static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> ByHero(WatchedMatch[] matches) =>

@@ -59,7 +59,8 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
         {
             if (member.Shape.Type != typeof(StatsData)) continue;
             StatsData a = *(StatsData*)((byte*)&actual + member.At), b = *(StatsData*)((byte*)&expected + member.At);
-            bool comesAndGoes = member.Name is nameof(actual.Health) or nameof(actual.Energy) or nameof(actual.Shield) or nameof(actual.MagicShield);
+            bool comesAndGoes = member.Name is nameof(actual.Health) or nameof(actual.Energy)
+                or nameof(actual.Shield) or nameof(actual.MagicShield);
             if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding)
                 return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
             if (member.Name != nameof(actual.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)

@@ -69,7 +69,8 @@ static class LawsCommand
 
     static void Print(Content content, Law law, Violation[] breaches)
     {
-        Console.WriteLine($"\nBROKEN in {breaches.DistinctBy(static violation => violation.Seed).Count()} matches: {law.Name}");
+        Console.WriteLine($"\nBROKEN in {breaches.DistinctBy(static violation => violation.Seed).Count()} matches: "
+            + $"{law.Name}");
         var stories = breaches.OrderBy(static violation => violation.Seed).ThenBy(static violation => violation.Tick)
             .DistinctBy(static violation => violation.Hero).Take(StoriesTried)
             .AsParallel().AsOrdered().Select(violation => (Breach: violation, Lines: StoryOf(content, violation)))
@@ -77,7 +78,8 @@ static class LawsCommand
         foreach (var (violation, lines) in stories.OrderBy(static story => story.Lines.Count == 0)
             .ThenBy(static story => story.Lines.Count).Take(StoriesTold))
         {
-            Console.WriteLine($"  seed {violation.Seed}, tick {violation.Tick} ({Goal.Clock(violation.Second)}), {violation.Hero}: {violation.What}");
+            Console.WriteLine($"  seed {violation.Seed}, tick {violation.Tick} ({Goal.Clock(violation.Second)}), "
+                + $"{violation.Hero}: {violation.What}");
             foreach (string line in lines) Console.WriteLine($"      {line}");
         }
     }

@@ -42,7 +42,8 @@ sealed class Timeline
     {
         var unit = session.Verified.Exists(e.Target) ? session.Verified.Get<CharacterData>(e.Target) : default;
         if (unit.Type == UnitType.Hero) Kills++;
-        Print($"{Name(e.Owner)} kills {(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}")}");
+        Print($"{Name(e.Owner)} kills "
+            + $"{(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}")}");
     }
 
     string Name(EntityRef entity)

@@ -50,7 +50,8 @@ sealed class MapCheck(DataFolder data)
             int tower = Enumerable.Range(1, lanes.TowerCount)
                 .FirstOrDefault(tower => lanes.ColumnOfTower(1, tower) == column);
             if (tower > 0 && targets[column].X != lanes.GetTowerPoint(1, tower).X)
-                data.ReportError(node.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
+                data.ReportError(node.Items[column], $"in column {column} the lane must lead to the tower at x "
+                    + $"{lanes.GetTowerPoint(1, tower).X}, exactly");
             else if (tower == 0 && lanes.VecToIndex(targets[column].X, targets[column].Y, 0) <= column)
                 data.ReportError(node.Items[column],
                     $"the target of column {column} must lie in a later column, or units stop there");

@@ -118,9 +118,11 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     if (stats.Type == StatsType.Health && stats.Value <= 0 && firstDamage < 0) firstDamage = place;
                     if (stats.Type == StatsType.Speed && stats.Value < 0) slow = place;
                     if (stats.Type == StatsType.Health && stats.Value * stats.AddPerLevel < 0)
-                        ReportAt(place, "Value and AddPerLevel need the same sign: damage is negative in both, healing positive", "STATS", "AddPerLevel");
+                        ReportAt(place, "Value and AddPerLevel need the same sign: damage is negative in both, "
+                            + "healing positive", "STATS", "AddPerLevel");
                     if (stats.DamageType is DamageType.PercentagePhysical or DamageType.PercentageMagic && !single)
-                        ReportAt(place, "this type of damage only works for one unit; send a separate object to each, based on shared/hit");
+                        ReportAt(place, "this type of damage only works for one unit; send a separate object to each, "
+                            + "based on shared/hit");
                     if (stats.ValueType == StatsValue.Modifier && !stats.Flags.HasFlag(EffectFlags.MultipleShots))
                         ReportAt(place, "a Modifier lasts one tick; add the flag MultipleShots to renew it");
                     if (stats.ValueType == StatsValue.Modifier && !everyTick)

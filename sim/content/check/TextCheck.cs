@@ -99,6 +99,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     {
         foreach (string name in names)
             if (!terms.Contains(name))
-                data.ReportError(node, $"no row in {(node.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
+                data.ReportError(node, $"no row in {(node.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} "
+                    + $"has the words for \"{name}\"; add one");
     }
 }

@@ -228,7 +228,8 @@ public sealed class HeirloomPageTests
         device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("backupItems").Children[0]);
         Tap(device, "equip");
         await Store.WaitForWrites();
-        var set = new Row((await Cloud.Connection.Request(new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", CurrentUser.ObjectId)))).Single())
+        var query = new RowQuery(HeirloomInventory.Class).Where("userId", CurrentUser.ObjectId);
+        var set = new Row((await Cloud.Connection.Request(new FindRows(query))).Single())
             .As<HeirloomInventory>().inheritPageInfos[0];
         Assert.Equal(("theirs", Harbour, 201), (set.name, set.ids[0], set.ids[1]));
     });
