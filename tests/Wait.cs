@@ -64,5 +64,6 @@ static class Wait
     }
 
     static TimeoutException CreateTimeout(string description, Func<string>? describeState) =>
-        new($"After {Timeout.TotalMinutes} minutes, this still hasn't happened: {description}\n{describeState?.Invoke()}");
+        new($"After {Timeout.TotalMinutes} minutes, this still hasn't happened: "
+            + $"{description}\n{describeState?.Invoke()}");
 }
