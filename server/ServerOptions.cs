@@ -120,7 +120,8 @@ public sealed record ServerOptions
         try { options.RejectUnknown(); }
         catch (HelpException exception)
         {
-            throw new HelpException($"velmora-server\n{exception.Message}\n{ServerSettings.Usage}\n{OperatorCommands.Usage}");
+            throw new HelpException(
+                $"velmora-server\n{exception.Message}\n{ServerSettings.Usage}\n{OperatorCommands.Usage}");
         }
         return (read, words);
     }

@@ -29,7 +29,8 @@ static partial class UnreadFields
     ];
 
     static readonly Regex known =
-        FilePattern("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|bots/.*|screens/.*");
+        FilePattern("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|"
+            + "map/.*|bots/.*|screens/.*");
 
     // What the code reads from files that it doesn't read as a whole.
     sealed record Everybodys(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData,

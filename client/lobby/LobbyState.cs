@@ -159,8 +159,7 @@ public abstract record LobbyState
     /// <param name="Number">0 until the room has begun the search</param>
     public sealed record Search(MatchModeType Mode, Party Party, long Number = 0) : LobbyState
     {
-        /// <summary>Whether the mode shows the team room. Otherwise players search alone, from the home
-        /// screen.</summary>
+        /// <summary>Whether the mode shows the team room. In the others, players search from the home screen.</summary>
         [JsonIgnore] public bool HasTeamRoom => MatchMode.Of(Mode).HasTeamRoom;
 
         public override string DestinationKey => Team.KeyOf(Party.Room);

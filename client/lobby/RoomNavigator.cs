@@ -32,8 +32,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     public RoomMembership? Here { get; set; }
 
-    /// <summary>The last match that the player has entered. They can leave it, but not one that they don't know
-    /// yet.</summary>
+    /// <summary>The last match that the player has entered. They can only leave a match that they know.</summary>
     public string KnownMatch { get; set; } = "";
 
     /// <summary>Whether the player already had a place in the room when they last entered it.</summary>

@@ -4,8 +4,7 @@ namespace Velmora.Client.Lobby;
 
 /// <summary>
 /// The search for a match, as the client shows it. The server finds the other players and decides when the match
-/// starts.
-/// Meanwhile the player waits in the team room, and learns there what has happened.
+/// starts. Meanwhile the player waits in the team room, and learns there what has happened.
 /// </summary>
 public sealed class SearchProgress(GameLobby lobby)
 {

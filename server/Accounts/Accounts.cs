@@ -166,7 +166,8 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         string? challenge = client.Challenge;
         client.Challenge = null;
         if (challenge == null) throw new CloudException(CloudError.StaleChallenge, "this connection has no challenge");
-        var exception = new CloudException(CloudError.Forbidden, "the device's signature is invalid");
+        // On a slow connection, an abandoned request may have replaced the challenge that the device has signed.
+        var exception = new CloudException(CloudError.StaleChallenge, "the signature doesn't match the challenge");
         using var device = ECDsa.Create();
         try
         {

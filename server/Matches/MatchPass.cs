@@ -7,7 +7,6 @@ namespace Velmora.Server;
 /// The pass for a seat in a match. Any server can write it for the one that runs the match, because both have the
 /// match's key.
 /// </summary>
-/// <param name="AccountId">The account ID.</param>
 /// <param name="Slot">-1 for spectators.</param>
 /// <param name="Until">Unix milliseconds.</param>
 readonly record struct MatchPass(string Match, string AccountId, int Slot, long Until)

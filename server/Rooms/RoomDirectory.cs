@@ -318,8 +318,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     {
         // The player may have a seat that their client doesn't know about, because the response was lost.
         var found = seats.GetValueOrDefault(accountId)?.Find(r =>
-            r.Summary.FindSeat(accountId) is { IsAway: false } seat
-            && seat.Program == request.Guest.Program && seat.Run < request.Guest.Run && IsSuitable(r));
+            r.Summary.FindSeat(accountId) is { IsAway: false } seat && seat.Program == request.Guest.Program
+                && seat.Run < request.Guest.Run && IsSuitable(r));
         return found ?? open.FirstOrDefault(r => r.Summary.FindSeat(accountId) == null && IsSuitable(r));
 
         bool IsSuitable(Room r) =>
@@ -333,8 +333,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         // with.
         if (leader.IsLowPriority
             && searcherCounter.CountSearching(new(leader.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
-            team = Array.ConvertAll(team,
-                static one => one with { Searcher = one.Searcher with { IsLowPriority = false } });
+            team = Array.ConvertAll(team, static one =>
+                one with { Searcher = one.Searcher with { IsLowPriority = false } });
         leader = team[0].Searcher;
         if (pendingJoins.TryGetValue(leader.TeamRoom, out var last)) EndJoin(last);
         var room = ChooseSearchRoom(team, refused)
@@ -355,8 +355,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             if (room.FreeSeats < team.Length || refused.Contains(room.Summary.Name)) continue;
             int? mismatch = room.Summary.Search?.GetMismatch(leader, searcherCount);
             if (mismatch == null || mismatch >= best.Mismatch) continue;
-            if (leader.IpAddress != "" && !room.FitsOnSides(team.Select(static one => one.Searcher.IpAddress)))
-                continue;
+            bool fits = leader.IpAddress == "" || room.FitsOnSides(team.Select(static one => one.Searcher.IpAddress));
+            if (!fits) continue;
             best = (room, mismatch);
             if (mismatch == 0) break;
         }

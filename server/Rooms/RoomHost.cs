@@ -347,8 +347,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
 
     /// <summary>
     /// Returns the caller's seat, even if another client has it; null if there is none. The seats of search rooms
-    /// belong
-    /// to team rooms.
+    /// belong to team rooms.
     /// </summary>
     RoomOccupant? FindMember(RoomCaller caller) => room is { Search: null } ? room.Find(caller.AccountId) : null;
 

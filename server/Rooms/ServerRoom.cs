@@ -234,9 +234,8 @@ sealed class ServerRoom
 
     /// <summary>
     /// Returns whether the room has been empty for too long. If all members have lost the connection during their
-    /// match,
-    /// it stays until after the match. Otherwise a player who was invited before, and knows its name, could create it
-    /// again before they return.
+    /// match, it stays until after the match. Otherwise a player who was invited before, and knows its name, could
+    /// create it again before they return.
     /// </summary>
     public bool IsExpired(long now)
     {
@@ -285,8 +284,7 @@ sealed class ServerRoom
         SearchRoom = "";
         SearchPool = null;
         AddMessage(new(StateNumber + 1, Find(accountId)?.Number ?? 0, accountId, "",
-            PlayerProperties.SearchObstacle.Name,
-            $"{accountId}/{obstacle}"));
+            PlayerProperties.SearchObstacle.Name, $"{accountId}/{obstacle}"));
         SetProperties(new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchingPlayers, [] } });
     }
 
@@ -345,7 +343,7 @@ sealed class ServerRoom
         var key = PlayerProperties.ChatText;
         if (set.Get(key) is { Length: > 0 and <= ChatMessage.MaxLength } text)
             AddMessage(new(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text),
-                isSilenced ? by.User : null);
+                onlyReader: isSilenced ? by.User : null);
         return [.. set.Where(p => p.Key != key.Name)];
     }
 

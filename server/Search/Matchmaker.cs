@@ -4,10 +4,9 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// Controls the room of a match search: which teams may enter, when the match starts, and who plays on which side. Only
-/// the servers of team rooms enter it, so no player can influence any of this. A team is always seated, removed and
-/// sent
-/// into the match as a whole.
+/// Controls the room of a match search: which teams may enter, when the match starts, and who plays on which side.
+/// Only the servers of team rooms enter it, so no player can influence any of this. A team is always seated, removed
+/// and sent into the match as a whole.
 /// </summary>
 sealed class Matchmaker
 {
@@ -86,7 +85,7 @@ sealed class Matchmaker
     static IEnumerable<string[]> GetGroups(ServerRoom room) =>
         room.Members.Where(static m => m.Searcher is { HasFriends: true })
             .DistinctBy(static m => m.Searcher!.TeamRoom)
-                .Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
+            .Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
 
     // ---- teams
 

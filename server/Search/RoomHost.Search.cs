@@ -67,12 +67,12 @@ sealed partial class RoomHost
     {
         var directory = GrainFactory.Get<IRoomDirectory>(Rules);
         // Others may still wait for one of the players in a match that has just started.
-        if (await directory.FindDrawnMatch(party) is { } drawn
+        if (await Await(directory.FindDrawnMatch(party)) is { } drawn
             && !await searchers.IsDecided(ServerRoom.KeyOf(Rules, drawn))) return;
         if (await ReadSearchers(team, party) is not { } players) return;
         for (string[] refused = []; refused.Length < MaxSearchAttempts; refused = [.. refused, team.SearchRoom])
         {
-            var route = await directory.FindSearchRoom(players, refused);
+            var route = await Await(directory.FindSearchRoom(players, refused));
             players = route.Team;
             team.SearchRoom = route.Room;
             team.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
@@ -89,8 +89,7 @@ sealed partial class RoomHost
 
     /// <summary>
     /// Returns the players of the team, their leader first. If one of them may not search, it ends the search and
-    /// returns
-    /// null.
+    /// returns null.
     /// </summary>
     async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom team, string[] party)
     {
@@ -128,16 +127,19 @@ sealed partial class RoomHost
         return true;
     });
 
-    /// <summary>
-    /// Calls another room. If its server doesn't respond, it throws, and the caller or the next second tries again.
-    /// </summary>
     async Task<T?> Call<T>(string name, Func<IRoomHost, Task<RoomResponse<T>>> request)
     {
-        try
-        {
-            var response = await request(GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, name)));
-            return response.Error is { } error ? throw new CloudException(error.Code, error.Message) : response.Result;
-        }
+        var response = await Await(request(GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, name))));
+        return response.Error is { } error ? throw new CloudException(error.Code, error.Message) : response.Result;
+    }
+
+    /// <summary>
+    /// Waits for another server. If it doesn't respond, the room refuses the current request, or tries again in the
+    /// next second.
+    /// </summary>
+    static async Task<T> Await<T>(Task<T> request)
+    {
+        try { return await request; }
         catch (Exception exception) when (exception is OrleansException or TimeoutException)
         {
             throw new CloudException(CloudError.TryLater, "another server is taking over: " + exception.Message);

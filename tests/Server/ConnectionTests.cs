@@ -271,6 +271,9 @@ public sealed class ConnectionTests
         await connection.Request(new GetChallenge());
         await connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true));
         Assert.NotEqual(challenge, await connection.Request(new GetChallenge()));
+        var repeated = new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true);
+        var exception = await Assert.ThrowsAsync<CloudException>(() => connection.Request(repeated));
+        Assert.Equal(CloudError.StaleChallenge, exception.Code);           // the client signs the new one
     }
 
     [Fact]

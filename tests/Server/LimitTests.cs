@@ -501,7 +501,10 @@ public sealed class LimitTests
                 var body = JsonSerializer.SerializeToElement(message, CloudJson.Options);
                 await mimi.Send(new(user.Id, message.GetType().Name, Guid.NewGuid(), body, 0, 0, ""));
             }
-            catch (CloudException exception) { Assert.False(exception.Code is CloudError.TooLarge or CloudError.InternalError, exception.Message); }
+            catch (CloudException exception)
+            {
+                Assert.False(exception.Code is CloudError.TooLarge or CloudError.InternalError, exception.Message);
+            }
     }
 
     [Fact]

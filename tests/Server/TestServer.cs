@@ -198,8 +198,9 @@ sealed class TestServer : IAsyncDisposable
         return Array.ConvertAll(rows, static row => row.As<T>());
     }
 
-    /// <summary>Waits until the player has a seat in a search room, and returns its name, which players don't
-    /// know.</summary>
+    /// <summary>
+    /// Waits until the player has a seat in a search room, and returns its name, which clients don't know.
+    /// </summary>
     public Task<string> FindSearchRoom(Connection player) => FindSearchRoom(player.SignedIn!.User.Id);
 
     public async Task<string> FindSearchRoom(string player)

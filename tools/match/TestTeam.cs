@@ -3,14 +3,15 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Players in a team room, who search for matches without a lobby.</summary>
+/// <summary>Players in a team room who search for matches without a lobby. They poll the room, as clients do.</summary>
 sealed class TestTeam
 {
-    static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(.1), maxWait = TimeSpan.FromMinutes(2);
+    static readonly TimeSpan idleInterval = TimeSpan.FromSeconds(1), pollInterval = TimeSpan.FromSeconds(.1),
+        maxWait = TimeSpan.FromMinutes(2);
 
-    readonly Connection[] players;
+    readonly Connection leader;
 
-    TestTeam(Connection[] players) => this.players = players;
+    TestTeam(Connection leader) => this.leader = leader;
 
     /// <summary>The name of the team room.</summary>
     public string Room { get; } = RoomProperties.NewName();
@@ -27,12 +28,13 @@ sealed class TestTeam
     /// <param name="players">the leader first</param>
     public static async Task<TestTeam> Gather(MatchModeType mode, params Connection[] players)
     {
-        var team = new TestTeam(players);
+        var team = new TestTeam(players[0]);
         foreach (var player in players)
         {
             await player.Request(new LoadPlayer());
             await player.Request(new JoinRoom(Guest(player), TestMatchRoom.Next(), JoinMethod.JoinOrCreate, team.Room,
                 Options: Options(mode)));
+            _ = team.KeepPolling(player);
             if (player == players[0])
                 await team.Write(player, new() { { RoomProperties.Invited,
                     [.. players.Select(static connection => connection.SignedIn!.User.Id)] } });
@@ -48,19 +50,25 @@ sealed class TestTeam
         return team;
     }
 
-    public Task StartSearch() => Write(players[0], new() { { RoomProperties.IsSearching, true } });
+    async Task KeepPolling(Connection player)
+    {
+        while (true)
+            try
+            {
+                await Task.Delay(idleInterval);                 // clock: players who send nothing count as absent
+                await player.Request(new PollRooms(Guest(player), Room));
+            }
+            catch (CloudException exception) when (exception.IsTransient) { }
+            catch (Exception exception) when (exception is CloudException or OperationCanceledException) { return; }
+    }
+
+    public Task StartSearch() => Write(leader, new() { { RoomProperties.IsSearching, true } });
 
     Task Write(Connection player, Properties changes) =>
         player.Request(new UpdateRoom(Guest(player), Room, [new(TestMatchRoom.Next(), changes)]));
 
     /// <summary>Returns the room's current state.</summary>
-    public async Task<RoomState> Poll()
-    {
-        RoomState? state = null;
-        foreach (var player in players)                         // players who send nothing count as absent
-            state = (await player.Request(new PollRooms(Guest(player), Room))).Room;
-        return state!;
-    }
+    public async Task<RoomState> Poll() => (await leader.Request(new PollRooms(Guest(leader), Room))).Room!;
 
     /// <summary>Waits until the search has ended.</summary>
     /// <returns>the match, or null if there is none</returns>

@@ -21,7 +21,8 @@ sealed partial class MonthPlayer
         var (compared, odd) = await PageNumbers.Compare(pages, shown => PageNumbers.Read(app, shown), ReadAnew);
         report.Compared += compared;
         foreach (var (place, (mine, theirs)) in odd)
-            report.Errors.Add($"day {report.Days}, after {lastAction}: {place} shows \"{mine}\" instead of \"{theirs}\"");
+            report.Errors.Add($"day {report.Days}, after {lastAction}: {place} shows \"{mine}\" instead of "
+                + $"\"{theirs}\"");
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
         await tally.Follow(Currency.Diamonds);                           // a bowl has yielded some in the meantime
     }

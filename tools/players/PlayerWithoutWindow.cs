@@ -177,7 +177,8 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         else await Pick();
         await WaitUntil(() => Status >= GamePlayStatus.Game, "the match to begin");
         if (requested > 0)
-            Print($"can move the hero {Stopwatch.GetElapsedTime(requested).TotalSeconds:0.0} s after asking for a match");
+            Print($"can move the hero {Stopwatch.GetElapsedTime(requested).TotalSeconds:0.0} s after asking for a "
+                + "match");
         PrintHeroes();
         if (Substitute != null)
         {
@@ -189,7 +190,8 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             Settle(last, WatchedMatch.WinnerOf(last));
         }
         await WaitUntil(() => winner != null, "the end of the match", maxMatchTime);
-        Print($"team {winner} has won, and the player has met {UserManager.Instance.recentlyInfos.Count} others lately");
+        Print($"team {winner} has won, and the player has met {UserManager.Instance.recentlyInfos.Count} others "
+            + "lately");
         Print($"{EndMark}{match} {end:x16}");
         await Judge();
         await PrintResult();

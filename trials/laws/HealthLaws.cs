@@ -41,7 +41,8 @@ static unsafe class HealthLaws
             tracked.StaysAlive && tracked.IsAsLarge && tracked.Command is not PracticeSettingCommand
                 && !HasShield(tracked)
                 && FpMath.Abs(GetShownHealth(tracked) + tracked.Lost) > 20
-                ? $"they add up to {GetShownHealth(tracked).ToDouble():0}, but the change is {-tracked.Lost.ToDouble():0}"
+                ? $"they add up to {GetShownHealth(tracked).ToDouble():0}, but the change is "
+                    + $"{-tracked.Lost.ToDouble():0}"
                 : null),
 
         new("a shield that starts, is renewed or ends doesn't change other shields", static tracked =>

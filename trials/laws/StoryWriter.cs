@@ -28,7 +28,8 @@ static class StoryWriter
     {
         foreach (var tracked in observer.Cats)
             if (string.Join(", ", News(tracked)) is { Length: > 0 } changes)
-                story.Add($"{(observer.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {tracked.Name} {changes}");
+                story.Add($"{(observer.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {tracked.Name} "
+                    + $"{changes}");
     }
 
     static IEnumerable<string> News(TrackedHero tracked)

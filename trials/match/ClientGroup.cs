@@ -50,7 +50,8 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
             reached = frame.Tick;
             RunUpTo(frame.Tick, session.Setup, link.Log);
             if (frame.Tick <= sums.Count && frame.Checksum() != sums[frame.Tick - 1])
-                Difference ??= $"tick {frame.Tick}: client {client} is out of sync: {DescribeDifference(frame, link.Log)}";
+                Difference ??= $"tick {frame.Tick}: client {client} is out of sync: "
+                    + $"{DescribeDifference(frame, link.Log)}";
         };
         if (player != null) session.SendRecord(slot, CreateMessage(player.Record));
     }

@@ -44,6 +44,7 @@ public sealed class NewNameView : Component, IQuestion
         {
             if (confirmBtn.IsActive) confirmBtn.Click();
         };
+        input.Cancelled += cancelBtn.Click;                     // it has nothing else to do
         cancelBtn.Clicked += () =>
         {
             Node.Visible = false;

@@ -42,9 +42,8 @@ static class CashFinishItem
     static string Signed(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
 
     /// <summary>
-    /// Returns the score with which the player came to the match. If it isn't known, it is the one that everybody
-    /// starts
-    /// with.
+    /// Returns the score with which the player came to the match. If it isn't known, returns the score that everybody
+    /// starts with.
     /// </summary>
     static int GetLadderScore(string userId) =>
         GameLobby.Instance.MatchEntry.LadderScores.GetValueOrDefault(userId, TapLeaderboard.FirstScore);

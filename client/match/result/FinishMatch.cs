@@ -55,8 +55,8 @@ public sealed partial class FinishView
     }
 
     /// <summary>
-    /// Places buttons in the middle of the lower edge and hides the others. The last one is highlighted, because most
-    /// players take it.
+    /// Places buttons in the middle of the lower edge and hides the others. The last one is highlighted and means Esc,
+    /// because most players take it. It never parts friends.
     /// </summary>
     void Arrange(params Widget[] shown)
     {
@@ -67,6 +67,7 @@ public sealed partial class FinishView
         var last = shown[^1];
         last.Look = continueBtn.Look;
         last.Style = continueBtn.Style;
+        CloseButton = last;
     }
 
     static ResultSheet SheetOf(MatchEnd end)
@@ -101,7 +102,6 @@ public sealed partial class FinishView
         var scores = Begin(end);
         ShowHead(SheetOf(end));
         continueBtn.Clicked += next;
-        continueBtn.Attach(new KeyShortcut());
         Arrange(continueBtn);
         cashview.Visible = true;
         Node[] others = [finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch];

@@ -1,5 +1,6 @@
 using System.Buffers.Binary;
 using System.Security.Cryptography;
+using Geralt;
 
 namespace Velmora.Online;
 
@@ -8,8 +9,9 @@ namespace Velmora.Online;
 /// Any thread may send, and one may receive.
 /// </summary>
 /// <remarks>
-/// A packet consists of its encrypted data, a tag that proves who has sent it, and its number. A client's first packets
-/// also contain its match pass, which tells the server whose they are.
+/// A packet consists of its encrypted data, a tag that proves who has sent it, and its number. In a client's first
+/// packets, the match pass stands before the number and tells the server whose they are. The server encrypts hundreds of
+/// short packets for each match and second. For these, AEGIS takes a tenth of the time that <see cref="AesGcm"/> needs.
 /// </remarks>
 /// <param name="key">The first half encrypts packets to the relay, the second half packets from it.</param>
 public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
@@ -19,7 +21,7 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// <summary>Bytes that a packet is longer than its data.</summary>
     public const int ExtraBytes = TagBytes + NumberBytes;
 
-    const int TagBytes = FastAesGcm.TagBytes, NumberBytes = 8, RememberedNumbers = 64;
+    const int TagBytes = AEGIS128L.TagSize, NumberBytes = 8, RememberedNumbers = 64;
 
     /// <summary>Marks the number of a packet that contains a pass.</summary>
     const ulong PassMark = 1UL << 63;
@@ -27,8 +29,8 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// <summary>How far a number may be ahead of the last one, because packets are lost.</summary>
     const ulong MaxLostPackets = 1 << 16;
 
-    readonly FastAesGcm outgoing = new(isRelay ? key[(KeyBytes / 2)..] : key[..(KeyBytes / 2)]),
-        incoming = new(isRelay ? key[..(KeyBytes / 2)] : key[(KeyBytes / 2)..]);
+    readonly byte[] outgoingKey = (isRelay ? key[(KeyBytes / 2)..] : key[..(KeyBytes / 2)]).ToArray();
+    readonly byte[] incomingKey = (isRelay ? key[..(KeyBytes / 2)] : key[(KeyBytes / 2)..]).ToArray();
 
     /// <summary>
     /// The number of the last packet sent. The first one is random. Attackers can't guess it, and a server that
@@ -45,14 +47,14 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// <summary>Encrypts a packet in place, and moves it to a larger array if it doesn't fit.</summary>
     public void Encrypt(ref byte[] data, int start, ref int length, ReadOnlySpan<byte> pass = default)
     {
-        int end = start + length;
-        int tagAt = end + pass.Length;
-        if (data.Length < tagAt + ExtraBytes) Array.Resize(ref data, tagAt + ExtraBytes);
-        var text = data.AsSpan(start, length);
-        pass.CopyTo(data.AsSpan(end));
+        int passAt = start + length + TagBytes;
+        int numberAt = passAt + pass.Length;
+        if (data.Length < numberAt + NumberBytes) Array.Resize(ref data, numberAt + NumberBytes);
         ulong number = Interlocked.Increment(ref sent) | (pass.IsEmpty ? 0 : PassMark);
-        outgoing.Encrypt(number, text, data.AsSpan(tagAt, TagBytes));
-        BinaryPrimitives.WriteUInt64LittleEndian(data.AsSpan(tagAt + TagBytes), number);
+        AEGIS128L.Encrypt(data.AsSpan(start, length + TagBytes), data.AsSpan(start, length),
+            WriteNonce(stackalloc byte[AEGIS128L.NonceSize], number), outgoingKey);
+        pass.CopyTo(data.AsSpan(passAt));
+        BinaryPrimitives.WriteUInt64LittleEndian(data.AsSpan(numberAt), number);
         length += pass.Length + ExtraBytes;
     }
 
@@ -62,7 +64,7 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
 
     /// <summary>Returns the pass in a packet; empty if the packet is too short.</summary>
     public static ReadOnlySpan<byte> GetPass(ReadOnlySpan<byte> packet, int passBytes) =>
-        packet.Length > ExtraBytes + passBytes ? packet[^(ExtraBytes + passBytes)..^ExtraBytes] : default;
+        packet.Length > ExtraBytes + passBytes ? packet[^(passBytes + NumberBytes)..^NumberBytes] : default;
 
     /// <summary>Decrypts a packet in place, and removes its pass.</summary>
     /// <param name="passBytes">0: it contains none.</param>
@@ -74,11 +76,23 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         ulong markedNumber = BinaryPrimitives.ReadUInt64LittleEndian(data.AsSpan(length - NumberBytes));
         ulong number = markedNumber & ~PassMark;
         if (!IsExpected(number)) return false;
-        var tag = data.AsSpan(length - ExtraBytes, TagBytes);
-        if (!incoming.TryDecrypt(markedNumber, data.AsSpan(0, textBytes), tag)) return false;
+        try
+        {
+            AEGIS128L.Decrypt(data.AsSpan(0, textBytes), data.AsSpan(0, textBytes + TagBytes),
+                WriteNonce(stackalloc byte[AEGIS128L.NonceSize], markedNumber), incomingKey);
+        }
+        catch (CryptographicException) { return false; }
         MarkArrived(number);
         length = textBytes;
         return true;
+    }
+
+    /// <summary>Returns the nonce of a packet, which no other packet with the same key has: its number.</summary>
+    static Span<byte> WriteNonce(Span<byte> nonce, ulong number)
+    {
+        nonce.Clear();
+        BinaryPrimitives.WriteUInt64LittleEndian(nonce, number);
+        return nonce;
     }
 
     /// <summary>Whether a packet may have this number. Costs next to nothing, so it comes before the tag.</summary>

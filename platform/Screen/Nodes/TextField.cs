@@ -69,6 +69,9 @@ public sealed class TextField : IFocus
     /// </summary>
     public event Action<string>? Submitted;
 
+    /// <summary>Raised when the player presses Esc, which ends typing.</summary>
+    public event Action? Cancelled;
+
     public void Set(string text)
     {
         Text = "";
@@ -120,7 +123,7 @@ public sealed class TextField : IFocus
                 break;
             case Key.Delete when after > 0: Text = Text.Remove(at, after); Changed?.Invoke(Text); break;
             case Key.Enter: Leave(); Submitted?.Invoke(Text); return;
-            case Key.Escape: Leave(); return;
+            case Key.Escape: Leave(); Cancelled?.Invoke(); return;
             default: isChosen = wasChosen; return;              // such as Shift, before a capital letter
         }
         Show();

@@ -41,7 +41,8 @@ public sealed class ButtonFailureTests
             nameof(GetCurrentMatch)];
 
     /// <summary>Requests that are sent later, as soon as that is possible.</summary>
-    static readonly HashSet<string> deferred = [nameof(SaveSettings), .. typeof(IPosted<>).Assembly.GetTypes()
+    static readonly HashSet<string> deferred = [nameof(SaveSettings), nameof(SetMailType),
+        .. typeof(IPosted<>).Assembly.GetTypes()
         .Where(static type => type.GetInterfaces()
             .Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
         .Select(static type => type.Name)];
@@ -95,8 +96,9 @@ public sealed class ButtonFailureTests
             || envelope.Name == nameof(GetPlayersRows)
             && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
         if (trouble == NetworkFailure.None || pressed.Value != now || isAside) return await send();
-        // No server refuses settings.
-        if (trouble == NetworkFailure.Refused && envelope.Name == nameof(SaveSettings)) return await send();
+        // No server refuses settings, nor that a mail has been read.
+        if (trouble == NetworkFailure.Refused && envelope.Name is nameof(SaveSettings) or nameof(SetMailType))
+            return await send();
         if (trouble == NetworkFailure.Silent)
         {
             silenced.Enqueue(envelope.Name);

@@ -25,7 +25,8 @@ sealed class TextFitCheck(App app, Node root)
             if (!label.FitsText())
                 Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} has no room for \"{text}\"");
             else if (label.MinFontSize < MinPrintSize)
-                Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} prints \"{text}\" in size {label.MinFontSize:0.#}");
+                Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} prints \"{text}\" in size "
+                    + $"{label.MinFontSize:0.#}");
         }
     }
 }

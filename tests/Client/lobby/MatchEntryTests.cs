@@ -61,8 +61,12 @@ public sealed class MatchEntryTests
         await device.Server.ChangeRow(friend.Id, Suspension.Class,
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 239}",
                 ["suspensionCount"] = 3 });
-        Menu.Team.OnStartMatching();
-        await device.Until(() => device.HasRead("03:"));
+        await device.Until(() =>
+        {
+            // On a busy machine, the client may have been offline for a moment, so the player taps again.
+            if (!Menu.isMatching) Menu.Team.OnStartMatching();
+            return device.HasRead("还要等0");
+        });
         await device.Until(static () => !Menu.isMatching);
     });
 

@@ -80,7 +80,8 @@ public sealed class LoginSceneTests
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("message")
             && device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("192.168.1.5。"));
-        Assert.Equal((1, ""), ((await device.Server.Sql<int>("select count(*) from record where class = '_User'")).Single(), CurrentUser.ObjectId));
+        int[] count = [.. await device.Server.Sql<int>("select count(*) from record where class = '_User'")];
+        Assert.Equal((1, ""), (count.Single(), CurrentUser.ObjectId));
         foreach (string press in presses.Split(' '))
             if (press == "Escape")
             {

@@ -56,9 +56,9 @@ public sealed class HeroSelectionTests : IDisposable
         }
     }
 
-    /// <summary>Both have pressed it in the same moment.</summary>
-    [Fact]
-    public void A_player_whose_hero_a_team_mate_got_first_chooses_again()
+    /// <summary>Starts a match with another player, who has the hero with index 3.</summary>
+    /// <returns>the scene, the other player's client, and an action that lets time pass for both</returns>
+    (GameScene Match, Session Other, Action Run) Choose(int otherTeam = 0)
     {
         var config = GameData.Content.NewConfig();
         config.MatchModeType = MatchModeType.CreateRoom;
@@ -70,27 +70,49 @@ public sealed class HeroSelectionTests : IDisposable
         var relay = new Relay(new MatchRules());
         RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slot),
             GameData.Content.NewMatch, slot);
-        using var teamMate = Client(1);
-        teamMate.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3 });
+        var other = Client(1);
+        other.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3,
+            TeamID = otherTeam });
         var match = new GameScene(Client(0));
         test.App.Scenes.Load(match);
         TestScene.RunUntil(test.App, static () => Player(1) is { HeroIndex: 3 } && Player(0) != null, Run);
-        var choice = match.Root.GetComponentInChildren<CharacterSelectionManager>()!;
-        choice.ChoseHero(3, isLock: true);
-        Assert.Equal(3, choice.CurrentHeroIndex);
-        TestScene.RunUntil(test.App, () => choice.CurrentHeroIndex != 3, Run);
-        Assert.True(match.Root.Find("HeroesContainer").IsShown);
-        choice.ChoseHero(4, isLock: true);
-        TestScene.RunUntil(test.App, static () => Player(0) is { HeroIndex: 4, Lock: true }, Run);
-
-        static RuntimePlayer? Player(int slot) => MatchSimulation.Verified!.GetPlayerData(slot);
+        return (match, other, Run);
 
         void Run()
         {
             relay.Close();
-            teamMate.Update(1 / 60.0);
+            other.Update(1 / 60.0);
             test.App.Update(1 / 60f);
         }
+    }
+
+    static RuntimePlayer? Player(int slot) => MatchSimulation.Verified!.GetPlayerData(slot);
+
+    /// <summary>Both have pressed it in the same moment.</summary>
+    [Fact]
+    public void A_player_whose_hero_a_team_mate_got_first_chooses_again()
+    {
+        var (match, mate, run) = Choose();
+        using var _ = mate;
+        var choice = match.Root.GetComponentInChildren<CharacterSelectionManager>()!;
+        choice.ChoseHero(3, isLock: true);
+        Assert.Equal(3, choice.CurrentHeroIndex);
+        TestScene.RunUntil(test.App, () => choice.CurrentHeroIndex != 3, run);
+        Assert.True(match.Root.Find("HeroesContainer").IsShown);
+        choice.ChoseHero(4, isLock: true);
+        TestScene.RunUntil(test.App, static () => Player(0) is { HeroIndex: 4, Lock: true }, run);
+    }
+
+    [Theory, InlineData(0, true), InlineData(1, false)]
+    public void Messages_in_hero_selection_are_shown_to_the_own_team(int team, bool isShown)
+    {
+        var (match, other, run) = Choose(team);
+        using var _ = other;
+        other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Message,
+            Content = "hi" });
+        for (int i = 0; i < 30; i++) run();
+        Assert.Equal(isShown, match.Root.FindAll<Widget>("chatMessagesPopup").Exists(static popup =>
+            popup is { IsShown: true, Text: "hi" }));
     }
 
     [Fact]

@@ -317,7 +317,8 @@ public sealed class PanelTests : IDisposable
                     for (int i = 0; i < cats.Length; i++)
                         for (int k = i + 1; k < cats.Length; k++)
                             if (ResultUI.Hidden(cats[i], cats[k]) is >= MaxHidden and var hidden)
-                                hiding.Add($"{screen}: {cats[k].ClipPlayer.Puppet.Name} hides {hidden} of {cats[i].ClipPlayer.Puppet.Name}");
+                                hiding.Add($"{screen}: {cats[k].ClipPlayer.Puppet.Name} hides {hidden} of "
+                                    + $"{cats[i].ClipPlayer.Puppet.Name}");
                 }
         Assert.Empty(hiding);
     }

@@ -82,7 +82,7 @@ public sealed class PetViewTests
         Assert.Equal("总收藏值：0", Read(device, "collectTotalValue"));
         device.Press(Key.Escape);
         var home = Panel.GetOrCreate<PetView>(device.Screen.App.Scenes.All[^1]);
-        while (CurrentUser.petInfo.collections.Count == 0)                  // the cat doesn't find something on every outing
+        while (CurrentUser.petInfo.collections.Count == 0)             // the cat doesn't find something on every outing
         {
             await device.GivePlayer(PetInfo.Class,
                 new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1,

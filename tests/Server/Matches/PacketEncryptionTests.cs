@@ -1,7 +1,6 @@
 using System.Collections.Concurrent;
 using System.Net;
 using System.Net.Sockets;
-using System.Security.Cryptography;
 using LiteNetLib;
 using LiteNetLib.Utils;
 using Velmora.Client.Tests.Core;
@@ -140,35 +139,33 @@ public sealed class PacketEncryptionTests
         Assert.Equal([pressed], victim.Inputs);
     }));
 
-    /// <summary>Both ways must agree, because clients and servers may have different processors.</summary>
-    [Theory, InlineData(false), InlineData(true)]
-    public void Packets_are_encrypted_with_AES_GCM_and_changed_ones_rejected(bool usesLibrary)
+    [Fact]
+    public void Packets_of_any_length_arrive_whole_and_changed_or_repeated_ones_never()
     {
         var random = new Random(1);
-        byte[] key = new byte[FastAesGcm.KeyBytes], nonce = new byte[12], tag = new byte[FastAesGcm.TagBytes];
-        for (int length = 1; length < 500; length++)
+        byte[] key = new byte[PacketCipher.KeyBytes], pass = new byte[20];
+        random.NextBytes(key);
+        PacketCipher client = new(key, isRelay: false), relay = new(key, isRelay: true);
+        for (int textBytes = 1; textBytes < 500; textBytes++)
         {
-            byte[] text = new byte[length], encrypted = new byte[length];
-            random.NextBytes(key);
-            random.NextBytes(nonce.AsSpan(0, 8));
+            byte[] text = new byte[textBytes];
             random.NextBytes(text);
-            ulong number = BitConverter.ToUInt64(nonce);
-            using var standard = new AesGcm(key, tag.Length);
-            standard.Encrypt(nonce, text, encrypted, tag);
-            var cipher = new FastAesGcm(key, usesLibrary);
+            byte[] packet = [.. text];
+            int length = textBytes;
+            int passBytes = textBytes % 2 * pass.Length;
+            client.Encrypt(ref packet, 0, ref length, pass.AsSpan(0, passBytes));
+            Assert.Equal(textBytes + passBytes + PacketCipher.ExtraBytes, length);
+            Assert.Equal(-1, packet.AsSpan(0, length).IndexOf(text.Length > 4 ? text : [.. text, .. new byte[8]]));
 
-            byte[] data = [.. text], ownTag = new byte[tag.Length];
-            cipher.Encrypt(number, data, ownTag);
-            Assert.Equal(encrypted, data);
-            Assert.Equal(tag, ownTag);
-
-            ownTag[random.Next(tag.Length)] ^= 1;
-            Assert.False(cipher.TryDecrypt(number, [.. encrypted], ownTag));
-            data[random.Next(length)] ^= 128;
-            Assert.False(cipher.TryDecrypt(number, data, tag));
-            Assert.False(cipher.TryDecrypt(number + 1, [.. encrypted], tag));
-            Assert.True(cipher.TryDecrypt(number, encrypted, tag));
-            Assert.Equal(text, encrypted);
+            byte[] changed = [.. packet];
+            changed[random.Next(length - PacketCipher.ExtraBytes - passBytes)] ^= 128;
+            Assert.False(relay.TryDecrypt(changed, ref length, passBytes));
+            Assert.False(client.TryDecrypt([.. packet], ref length, passBytes));        // sent back to its sender
+            byte[] repeated = [.. packet];
+            int repeatedLength = length;
+            Assert.True(relay.TryDecrypt(packet, ref length, passBytes));
+            Assert.Equal(text, packet[..length]);
+            Assert.False(relay.TryDecrypt(repeated, ref repeatedLength, passBytes));
         }
     }
 

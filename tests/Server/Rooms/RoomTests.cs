@@ -117,8 +117,7 @@ public sealed class RoomTests
         async Task<string> Search(string ipAddress, params string[] team) =>
             (await directory.FindSearchRoom([.. team.Select(player => new SearchingPlayer(player,
                 new(MatchModeType.Qualifying, team[0], [.. team.Where(other => other != player)], Level: 4, Played: 50,
-                    Rank: 1, LadderScore: 0, IsStreamer: false, IsTester: false) { IpAddress = ipAddress }))],
-                        [])).Room;
+                    Rank: 1, LadderScore: 0, IsStreamer: false, IsTester: false, IpAddress: ipAddress)))], [])).Room;
     }
 
     [Fact]

@@ -123,7 +123,8 @@ sealed class TestRoomClient : IRoomListener
     {
         Listed = rooms;
         foreach (var room in rooms)
-            Log($"list: {Describe(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
+            Log($"list: {Describe(room.Name)} "
+                + $"{(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
     }
     public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
         PlayersInAll = lobbies.Sum(l => l.PlayerCount);

@@ -58,14 +58,14 @@ public sealed class MatchSearchTests
         Assert.False((await friends.Poll()).Properties.Get(RoomProperties.IsSearching));
         await Write(leader, friends.Room, new() { { RoomProperties.IsSearching, true },
             { RoomProperties.SearchingPlayers, [ids[0], "somebody"] } });
-        Assert.Equal((ids[0], string.Join(' ', ids)),
-            ((await friends.Poll()).Properties.Get(RoomProperties.SearchLeader),
-            string.Join(' ', (await friends.Poll()).Properties.Get(RoomProperties.SearchingPlayers))));
+        var properties = (await friends.Poll()).Properties;
+        Assert.Equal(ids[0], properties.Get(RoomProperties.SearchLeader));
+        Assert.Equal(ids, properties.Get(RoomProperties.SearchingPlayers));
         string search = await server.FindSearchRoom(leader);
         foreach (var connection in (Connection[])[stranger, friend])
         {
-            var guest = new RoomClientIdentity("eu", "", default,
-                0);         // the client that a modified one could claim to be
+            // A modified client can claim to be the one that has the seats.
+            var guest = new RoomClientIdentity("eu", "", Program: default, Run: 0);
             Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() =>
                 connection.Request(new JoinRoom(guest, 1, JoinMethod.Join, search)))).Code);
             Assert.Equal(CloudError.Gone, (await Assert.ThrowsAsync<CloudException>(() =>
@@ -76,8 +76,8 @@ public sealed class MatchSearchTests
         Assert.Equal(search, match);
         foreach (var (player, _) in players[..3]) await player.Request(new EnterMatch(Tricks.Guest(player), match));
         var seats = (await server.GetOnlyRow<RunningMatch>()).Seats;
-        Assert.Equal(ids.Order(), seats.Where(seat => seat.Side == seats[0].Side).Select(static seat => seat.Player)
-            .Order());
+        Assert.Equal(ids.Order(), seats.Select(static seat => seat.Player).Order());
+        Assert.Single(seats.DistinctBy(static seat => seat.Side));
     }
 
     /// <summary>Newcomers and their friends only play with bots, but nobody may climb the ranks that way.</summary>
@@ -85,7 +85,7 @@ public sealed class MatchSearchTests
     public async Task Experienced_player_with_a_new_friend_only_meets_strangers_in_ranked_matches(MatchModeType mode,
         bool meets)
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
         var ((veteran, user), (friend, _), (stranger, other)) =
             (await server.Enter(), await server.Enter(), await server.Enter());
         foreach (string id in (string[])[user.Id, other.Id])
@@ -100,7 +100,9 @@ public sealed class MatchSearchTests
     [Fact]
     public async Task Players_get_bots_after_two_called_off_matches_and_a_missed_match_has_no_effect_among_few()
     {
-        await using var server = await TestServer.Start();
+        var clock = new Clock();                                           // nobody waits too long
+        await using var server = await TestServer.Start(clock);
+        var today = clock.GetUtcNow().UtcDateTime;
         async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0,
             string letDown = "")
         {
@@ -115,7 +117,7 @@ public sealed class MatchSearchTests
             if (minutesAgo is { } minutes)
                 await server.ChangeRow(user.Id,
                     (Suspension suspension) => (suspension.suspensionCount, suspension.endSuspensionTime) =
-                    (1, $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) - 60 * minutes}"));
+                    (1, $"{Beijing.ToSeconds(Beijing.FromUtc(today)) - 60 * minutes}"));
             await TestTeam.Search(mode, player);
             return await server.FindSearchRoom(player);
         }
@@ -126,7 +128,7 @@ public sealed class MatchSearchTests
         honest = await Search(null, MatchModeType.Qualifying);
         Assert.NotEqual(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2));
         Assert.Equal(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2,
-            letDown: Beijing.FormatDay(DateTime.UtcNow)));
+            letDown: Beijing.FormatDay(today)));
         // Ladder matches have no bots, so nobody is kept apart.
         Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));
     }
@@ -162,7 +164,7 @@ public sealed class MatchSearchTests
             .SelectMany(static network => network.GetIPProperties().UnicastAddresses)
             .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
         const int Class = 40;
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
         var (all, other) = (await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => SignIn(1))), await SignIn(2));
         string[] rooms = await Task.WhenAll(all.Select(Search));
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
@@ -239,7 +241,7 @@ public sealed class MatchSearchTests
     [Fact]
     public async Task Search_that_is_cancelled_as_its_match_starts_ends_or_leads_into_the_match()
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
         var waiting = new Queue<(Connection Player, TestTeam Team)>();
         var players = await GatherForLadder(server, 6);
         foreach (var player in players[1..]) waiting.Enqueue((player, (await SearchLadder([player]))[0]));
@@ -264,7 +266,7 @@ public sealed class MatchSearchTests
     [Theory, InlineData(nameof(JoinRoom)), InlineData(nameof(UpdateRoom)), InlineData(nameof(LeaveRoom))]
     public async Task Player_enters_the_match_even_if_responses_are_lost(string lost)
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
         var others = await GatherForLadder(server, 5);
         var seen = new HashSet<string>();
         var sixth = new Connection(server.Address)
@@ -296,7 +298,7 @@ public sealed class MatchSearchTests
     [Fact]
     public async Task Players_in_two_half_full_ladder_rooms_get_into_one_match()
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
         var neighbours = await Task.WhenAll(Enumerable.Range(0, 4).Select(_ => EnterLadder(server, 1)));
         var first = await SearchLadder(neighbours[..3]);
         string room = await server.FindSearchRoom(neighbours[0]);
@@ -317,8 +319,8 @@ public sealed class MatchSearchTests
         var friends = await TestTeam.Search(MatchModeType.Matching, leader, friend);
         string first = (await friends.FindMatch())!;
         await leader.Request(new EnterMatch(Tricks.Guest(leader), first));
-        await server.Change<RunningMatch>((await server.Sql<string>("select id from record where class = '_Match'")).Single(),
-            static match => match with { IsDecided = true });
+        string[] match = await server.Sql<string>("select id from record where class = '_Match'");
+        await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
         await friends.ReturnFrom(first, leader);
         await friends.StartSearch();
         Assert.Equal((first, user.Id), ((await friends.FindMatch())!,

@@ -86,7 +86,12 @@ public sealed class AccountTests
         await Store.GetQualifyingConfigData();
         await Store.GetHeroPriceList();
         Store.ClearMemoryData();
-        await Count(async () => { await Store.GetHeroPriceList(); await Store.GetQualifyingConfigData(); await Store.GetBattleData(CurrentUser.ObjectId); });
+        await Count(async () =>
+        {
+            await Store.GetHeroPriceList();
+            await Store.GetQualifyingConfigData();
+            await Store.GetBattleData(CurrentUser.ObjectId);
+        });
         Assert.Equal(2, calls);
     });
 
@@ -127,7 +132,7 @@ public sealed class AccountTests
         using (new TestMatch())
         {
             await device.Server.ChangeRow(CurrentUser.ObjectId, (Account account) => account.voucher = 500);
-            await Store.GetTotalField(CurrentUser.ObjectId);                 // the notification arrives before this response
+            await Store.GetTotalField(CurrentUser.ObjectId);            // the notification arrives before this response
             Assert.Equal(0, await Store.GetVoucher());
         }
         Assert.Equal(500, await Store.GetVoucher());
@@ -201,7 +206,7 @@ public sealed class AccountTests
         await device.SignIn.SignOut();
         LoginManager.Instance = null;
         await Store.SetUserCustomPermissions(hideRecord: true);
-        Assert.False(CurrentUser.hideRecord);                             // nobody is signed in, so the setting isn't stored
+        Assert.False(CurrentUser.hideRecord);                        // nobody is signed in, so the setting isn't stored
     });
 
     [Fact]

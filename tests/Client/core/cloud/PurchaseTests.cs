@@ -167,8 +167,9 @@ public sealed class PurchaseTests
             var call = await service.GetContextAsync();
             string body = await new StreamReader(call.Request.InputStream).ReadToEndAsync();
             int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
+            string signature = PlatformCodeService.GetSign(time, "MIAOW", "cats");
             Assert.Equal("""{"client_id":"cats","gift_code":"a\u0022b",""" + $$"""
-                "character_id":"{{CurrentUser.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{PlatformCodeService.GetSign(time, "MIAOW", "cats")}}"}
+                "character_id":"{{CurrentUser.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{signature}}"}
                 """, body);
             call.Response.StatusCode = status;
             call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""),

@@ -44,7 +44,10 @@ public sealed class RowRuleTests
         Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(CurrentUser.ObjectId);
         await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(loud.Id));
         Assert.Null(await Store.GetChatBanned(loud.Id));
-        await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{CurrentUser.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");
+        await device.Server.Sql<int>($$"""
+            update record set data = '{"administrators":["{{CurrentUser.ObjectId}}"]}'
+            where class = 'ChatManageForm' returning 1
+            """);
         for (int i = 0; i < 2; i++) await Store.AddChatBanned(loud.Id);
         var left = (await Store.GetChatBanned(loud.Id))!.endTime - DateTimeUtil.GetBeiJingTime();
         Assert.InRange(left!.Value.TotalMinutes, 118, 120);

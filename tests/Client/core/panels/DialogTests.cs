@@ -70,6 +70,16 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
+    public void Esc_closes_the_question_for_a_name_at_the_first_press()
+    {
+        var dialog = NewNameView.GetOrCreate(test.Scene);
+        dialog.Show("", "cat", static _ => Assert.Fail("Esc must not confirm"));
+        test.Run(.3f);
+        test.App.Keys.Down(Key.Escape);
+        Assert.False(dialog.IsShown);
+    }
+
+    [Fact]
     public async Task Question_that_is_replaced_by_another_one_is_denied()
     {
         var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);

@@ -54,14 +54,22 @@ public sealed class ResultPagesTests
             .Children[0].Find<Widget>("ladderPointsTxt").Text);
     }
 
-    /// <summary>Without a response, there is no badge to show, and the player can go on.</summary>
+    /// <summary>
+    /// Without a response, there is no badge to show, and the player can go on. Esc leads back to their friends.
+    /// </summary>
     [Fact]
     public void Ranked_match_shows_its_results_without_a_server()
     {
         using var match = End(MatchModeType.Qualifying);
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        Assert.True(Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("backRoomBtn").IsShown);
+        var results = Panel.GetOrCreate<FinishView>(match.Scene);
+        Assert.True(results.Widgets.Find("backRoomBtn").IsShown);
+        bool? returnsToFriends = null;
+        results.Leave = goesBack => returnsToFriends = goesBack;
+        match.App.Keys.Down(Key.Escape);
+        match.Run(.1f);
+        Assert.True(returnsToFriends);
     }
 
     /// <summary>Predicted ticks leave out whatever is far from the camera, even the player's own hero.</summary>
