@@ -93,7 +93,7 @@ static class Limits
     {
         new(nameof(SendMessage), new(2, 50)),
         new(nameof(WriteTo), new(2, 50)),
-        new(nameof(RequestFriendship), new(12 / Rate.Minute, 50)),
+        new(nameof(AskFriendship), new(12 / Rate.Minute, 50)),
         new(nameof(SetPresence), new(1, 30)),
         new(nameof(EnterMatch), new(2, 30)),
         new(nameof(PlaceOrder), new(6 / Rate.Minute, 50)),

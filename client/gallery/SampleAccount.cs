@@ -164,7 +164,7 @@ public sealed class SampleAccount : IAsyncDisposable
         foreach (var blocked in blockList) await Social.UnblockFriend(blocked.User.Id);
         var refill = Refill();
         var requests = players.Select(static connection =>
-            Cloud.RunAndLogErrors(() => connection.Request(new RequestFriendship(Id: CurrentUser.ObjectId))));
+            Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: CurrentUser.ObjectId))));
         await Task.WhenAll([refill, .. requests]);
         await AcceptFriends();
         if (isNew)
@@ -225,7 +225,7 @@ public sealed class SampleAccount : IAsyncDisposable
         var presence = new SetPresence(other.IsThere, new() { ["status"] = status });
         await connection.Request(presence);
         connection.Reconnected += () => _ = Cloud.RunAndLogErrors(() => connection.Request(presence));
-        await connection.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
+        await connection.Request(new AskFriendship(Id: CurrentUser.ObjectId));
     }
 
     async Task AddOwnRows()

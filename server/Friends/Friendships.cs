@@ -79,7 +79,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
                 Math.Clamp(list.Size, 0, Most))
                 ?? throw new CloudException(CloudError.NotAvailable, "the platform's friends are not available here"));
 
-        dispatcher.HandleChange<RequestFriendship, bool>(async (accountId, ask, work) =>
+        dispatcher.HandleChange<AskFriendship, bool>(async (accountId, ask, work) =>
         {
             string? other = ask.Id;
             if (other == null)

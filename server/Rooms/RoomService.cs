@@ -39,7 +39,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         {
             if (currentRooms.TryRemove(accountId, out var left)) _ = ReportDisconnect(left.Room, left.Visit);
         };
-        dispatcher.HandleAnonymous<ListRegions, string[]>((_, _) => Task.FromResult(regions));
+        dispatcher.HandleAnonymous<AskRegions, string[]>((_, _) => Task.FromResult(regions));
         dispatcher.Handle<PollRooms, RoomPollResult>(async (accountId, poll) =>
         {
             var caller = await CreateCaller(accountId, poll.Guest);

@@ -80,7 +80,7 @@ public sealed class ConnectionTests
         foreach (var cut in cuts) cut.SetResult();
         await Wait.Until(() => cuts.Count > before);
         Assert.InRange(seconds, 0, Soon);
-        Assert.NotNull(await player.Request(new ListRegions()));
+        Assert.NotNull(await player.Request(new AskRegions()));
 
         async Task SendResponses()
         {

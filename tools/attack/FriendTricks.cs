@@ -7,7 +7,7 @@ static class FriendTricks
     {
         string otherId = other.SignedIn!.User.Id;
         string request = FriendRequest.GetId(otherId, connection.SignedIn!.User.Id);
-        await connection.Request(new RequestFriendship(otherId));
+        await connection.Request(new AskFriendship(otherId));
         await other.Request(new AnswerFriendRequest(request, FriendAnswer.Accept));
     }
 
@@ -26,21 +26,21 @@ static class FriendTricks
         {
             if (last != null) await last.DisposeAsync();
             last = await Tricks.Enter(server);
-            await last.Request(new RequestFriendship(ownId));
+            await last.Request(new AskFriendship(ownId));
         }
-        await friend.Request(new RequestFriendship(ownId));
+        await friend.Request(new AskFriendship(ownId));
         var requests = await player.Request(new ListFriendRequests(0, 100));
         if (!requests.Any(request => request.From.Id == friend.SignedIn!.User.Id))
             return "a request list without the friend of a friend";
         await using var stranger = last!;
         string strangerId = stranger.SignedIn!.User.Id;
         await player.Request(new AnswerFriendRequest(FriendRequest.GetId(ownId, strangerId), FriendAnswer.Decline));
-        if (await stranger.Request(new RequestFriendship(ownId)))
+        if (await stranger.Request(new AskFriendship(ownId)))
             return "requests that return after they were declined";
         await using var pest = await Tricks.Enter(server);
-        await pest.Request(new RequestFriendship(ownId));
+        await pest.Request(new AskFriendship(ownId));
         await pest.Request(new BlockPlayer(ownId, IsBlocked: true));
-        return await pest.Request(new RequestFriendship(ownId)) ? "requests that return after they were withdrawn"
+        return await pest.Request(new AskFriendship(ownId)) ? "requests that return after they were withdrawn"
             : null;
     }
 

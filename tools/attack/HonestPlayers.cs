@@ -78,7 +78,7 @@ sealed class HonestPlayers : IAsyncDisposable
     async Task Begin()
     {
         string receiverId = near.SignedIn!.User.Id;
-        await near.Request(new RequestFriendship(far.SignedIn!.User.Id));
+        await near.Request(new AskFriendship(far.SignedIn!.User.Id));
         var requests = await far.Request(new ListFriendRequests(0, 1));
         await far.Request(new AnswerFriendRequest(requests.Single().Id, FriendAnswer.Accept));
         far.Subscribe<FriendNotification>(notice =>

@@ -60,7 +60,7 @@ sealed partial class PlayerWithoutWindow
             // The other request makes sure that the server has received the invitation, even if the connection breaks
             // right now.
             while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
-                || await Cloud.OrDefault(static () => Cloud.Connection.Request(new ListRegions())!) == null)
+                || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null)
                 await Task.Delay(1000);
         }
     }

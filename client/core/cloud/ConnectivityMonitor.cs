@@ -62,7 +62,7 @@ public sealed class ConnectivityMonitor
     /// <summary>Sends a small request, which any server can answer at once.</summary>
     static async Task<bool> SendProbe(Connection connection)
     {
-        try { return await connection.Request(new ListRegions()).ConfigureAwait(false) != null; }
+        try { return await connection.Request(new AskRegions()).ConfigureAwait(false) != null; }
         catch (Exception exception) when (exception is CloudException or OperationCanceledException) { return false; }
     }
 }

@@ -143,7 +143,7 @@ public sealed partial class TapFriendsAPI
 
     [PartnerApi] public void AddFriendByShortCode(string shortId) => PostRequest(new(ShortId: shortId));
 
-    static void PostRequest(RequestFriendship request, Action? sent = null)
+    static void PostRequest(AskFriendship request, Action? sent = null)
     {
         if (IsSignedIn) Outbox.Instance.Post(request, "好友申请没有送达", arrived: sent);
     }

@@ -43,7 +43,7 @@ public sealed record ListPlatformFriends([MaxSize(4000)] string AccessToken, [Ma
     [MaxSize(1000)] string Cursor, [MaxSize(1_000_000)] int Size) : IRequest<PlatformFriend[]>;
 public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
 
-public sealed record RequestFriendship([MaxSize(MaxSize.Id)] string? Id = null,
+public sealed record AskFriendship([MaxSize(MaxSize.Id)] string? Id = null,
     [MaxSize(MaxSize.Id)] string? ShortId = null) : IPosted<bool>;
 public sealed record AnswerFriendRequest([MaxSize(MaxSize.Id)] string Request, FriendAnswer Answer) : IPosted<bool>;
 public sealed record EndFriendship([MaxSize(MaxSize.Id)] string Friend) : IChange<bool>;

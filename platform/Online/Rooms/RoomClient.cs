@@ -124,9 +124,9 @@ public sealed partial class RoomClient
     {
         try
         {
-            string[] codes = await connection.Request(new ListRegions()).ConfigureAwait(false);
+            string[] codes = await connection.Request(new AskRegions()).ConfigureAwait(false);
             long start = Stopwatch.GetTimestamp();
-            if (wanted.FixedRegion.Length == 0) await connection.Request(new ListRegions()).ConfigureAwait(false);
+            if (wanted.FixedRegion.Length == 0) await connection.Request(new AskRegions()).ConfigureAwait(false);
             int ping = (int)Math.Ceiling(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             EnqueueCallback(started, () => Enter([.. codes.Select(code => new Region(code, ping))], wanted));
         }

@@ -10,7 +10,7 @@ namespace Velmora.Online;
 public sealed record RoomClientIdentity([MaxSize(20)] string Region, [MaxSize(MaxSize.Id)] string Rules, Guid Program,
     [MaxSize(1_000_000)] int Run);
 
-public sealed record ListRegions : IRequest<string[]>;
+public sealed record AskRegions : IRequest<string[]>;
 
 /// <summary>Requests everything that has changed. A client that doesn't poll for a while counts as offline.</summary>
 /// <param name="Room">the room that the player is in</param>

@@ -210,7 +210,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         if (all.Length == 1 || serverConnection is not { IsOpen: true } silent) return;
         try
         {
-            var probe = new Envelope(nameof(ListRegions), Guid.NewGuid(), null, CloudJson.Write(new ListRegions()));
+            var probe = new Envelope(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions()));
             await silent.Request(probe, end.Token).WaitAsync(ProbeTimeout, end.Token).ConfigureAwait(false);
             return;
         }

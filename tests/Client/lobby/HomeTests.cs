@@ -29,7 +29,7 @@ public sealed class HomeTests
         device.Show(new MainMenu());
         var (mimi, user) = await device.Server.Enter();
         int requestCount = 0;
-        device.Disruption = new(nameof(RequestFriendship), times: 3)
+        device.Disruption = new(nameof(AskFriendship), times: 3)
         {
             BeforeRequest = _ =>
                 throw new CloudException(++requestCount < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no")
@@ -213,7 +213,7 @@ public sealed class HomeTests
         await SendPresence("delete", CurrentUser.ObjectId);
         await device.Until(() => CurrentUser.friendInfos.Count == 0);
         var (stranger, _) = await device.Server.Enter();
-        await stranger.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
+        await stranger.Request(new AskFriendship(Id: CurrentUser.ObjectId));
         await device.Until(() => device.IsShown("friendsRequestRedDot"));
         Assert.Empty(await friend.Request(new ListFriends(0, 100)));
     });
@@ -230,7 +230,7 @@ public sealed class HomeTests
         await device.Until(() => hasRequested);
         Cloud.Connection.Unsubscribe<FriendNotification>();                       // notifications don't arrive any more
         var (stranger, _) = await device.Server.Enter();
-        await stranger.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
+        await stranger.Request(new AskFriendship(Id: CurrentUser.ObjectId));
         Assert.False(dot.Visible);
         await device.Server.Restart();
         await device.Until(() => dot.Visible);

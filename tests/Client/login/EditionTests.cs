@@ -195,7 +195,7 @@ public sealed class EditionTests
         await device.Until(() => device.IsShown("tapLogin") && CurrentUser.FixedRegion != "");
         CurrentUser.FixedRegion = "";
         device.Screen.App.Preferences.Delete("last-fixedRegion");
-        device.Disruption = Disruption.Lose(nameof(ListRegions), times: int.MaxValue);
+        device.Disruption = Disruption.Lose(nameof(AskRegions), times: int.MaxValue);
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("tapLogin"));
         device.Tap("tapLogin");

@@ -147,7 +147,7 @@ public sealed class FriendsTests
         async Task<string> SendRequest()
         {
             var (connection, user) = await device.Server.Enter();
-            await connection.Request(new RequestFriendship(Id: UserManager.Instance.ObjectId));
+            await connection.Request(new AskFriendship(Id: UserManager.Instance.ObjectId));
             return user.Nickname;
         }
     });

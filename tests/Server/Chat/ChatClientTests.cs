@@ -40,7 +40,7 @@ public sealed class ChatClientTests
         const int Strangers = 300;
         await using var server = await TestServer.Start();
         var ((mimi, mimiUser), (tom, _)) = (await server.Enter(), await server.Enter());
-        await tom.Request(new RequestFriendship(mimiUser.Id));
+        await tom.Request(new AskFriendship(mimiUser.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
             FriendAnswer.Accept));
         var conversation = (await tom.Request(new WriteTo(mimiUser.Id, IsRoom: false, "miau"))).Conversation;
@@ -97,7 +97,7 @@ public sealed class ChatClientTests
         await using var server = await TestServer.Start(new Clock());
         var ((mimi, mimiUser), (tom, tomUser), (stranger, _)) = (await server.Enter(), await server.Enter(),
             await server.Enter());
-        await tom.Request(new RequestFriendship(mimiUser.Id));
+        await tom.Request(new AskFriendship(mimiUser.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
             FriendAnswer.Accept));
         var received = new System.Collections.Concurrent.ConcurrentQueue<string>();

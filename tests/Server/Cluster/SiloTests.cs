@@ -118,7 +118,7 @@ public sealed class SiloTests
                 return last == cutOff ? response with { Code = CloudError.TryOtherServer } : response;
             }
         };
-        Assert.NotEmpty(await player.Request(new ListRegions()));
+        Assert.NotEmpty(await player.Request(new AskRegions()));
         Assert.NotEqual(cutOff, last);
         await player.DisposeAsync();
     }

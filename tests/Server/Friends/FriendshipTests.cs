@@ -35,17 +35,17 @@ public sealed class FriendshipTests
     {
         await using var server = await TestServer.Start();
         var ((mimi, _), (tom, tomUser)) = (await server.Enter(), await server.Enter());
-        await mimi.Request(new RequestFriendship(tomUser.Id));
+        await mimi.Request(new AskFriendship(tomUser.Id));
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
         Assert.Empty(await tom.Request(new ListFriendRequests(0, 9)));
         // Repeated requests must not reach a player who has blocked the sender, even if the sender has blocked them
         // before.
-        Assert.False(await mimi.Request(new RequestFriendship(tomUser.Id)));
+        Assert.False(await mimi.Request(new AskFriendship(tomUser.Id)));
         Assert.Empty(await tom.Request(new ListFriendRequests(0, 9)));
         await server.Sql<int>($"update record set updated = 0 where class = '{DeclinedFriendRequest.Class}' returning 1");
-        Assert.True(await mimi.Request(new RequestFriendship(tomUser.Id)));
+        Assert.True(await mimi.Request(new AskFriendship(tomUser.Id)));
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
-        Assert.False(await mimi.Request(new RequestFriendship(tomUser.Id)));
+        Assert.False(await mimi.Request(new AskFriendship(tomUser.Id)));
     }
 
     [Fact]
@@ -69,7 +69,7 @@ public sealed class FriendshipTests
         for (int i = 0; i < 5; i++)
         {
             var (other, user) = await server.Enter();
-            await other.Request(new RequestFriendship(mimiUser.Id));
+            await other.Request(new AskFriendship(mimiUser.Id));
             last = user.Id;
         }
         await server.InsertSeat("garden", last);
@@ -81,7 +81,7 @@ public sealed class FriendshipTests
             shortId = one }, (string?)one)));
         await server.InsertRow(crowd.Select(one => (StoredFriendRequest.Class, mimiUser.Id, (object)new { other = one },
             (string?)$"{mimiUser.Id}:{one}")));
-        for (int i = 0; i < 10; i++) await (await server.Enter()).Item1.Request(new RequestFriendship(mimiUser.Id));
+        for (int i = 0; i < 10; i++) await (await server.Enter()).Item1.Request(new AskFriendship(mimiUser.Id));
         Assert.Equal(last, (await mimi.Request(new ListFriendRequests(0, 1))).Single().From.Id);
         Assert.InRange((await server.Sql<int>("select count(*) from record where class = '_FriendRequest'"))[0], 1000,
             1010);
@@ -97,21 +97,21 @@ public sealed class FriendshipTests
         var ((played, rival), (near, friend)) = (await server.Enter(), await server.Enter());
         foreach (var (connection, other) in ((Connection, Connection)[])[(teamMate, mimi), (near, teamMate)])
         {
-            await connection.Request(new RequestFriendship(other.SignedIn!.User.Id));
+            await connection.Request(new AskFriendship(other.SignedIn!.User.Id));
             await other.Request(new AnswerFriendRequest((await other.Request(new ListFriendRequests(0, 1))).Single().Id,
                 FriendAnswer.Accept));
         }
         foreach (string player in (string[])[mimiUser.Id, rival.Id])
             await server.InsertRow(MatchOutcome.Class, player, new { Coin = 1 }, StoredSeat.Id("match", player));
         foreach (var connection in (Connection[])[stranger, played, near])
-            Assert.True(await connection.Request(new RequestFriendship(mimiUser.Id)));
+            Assert.True(await connection.Request(new AskFriendship(mimiUser.Id)));
         var asking = await mimi.Request(new ListFriendRequests(0, 9));
         Assert.Equal([rival.Id, friend.Id, strangerUser.Id], asking.Select(static request => request.From.Id));
 
         await mimi.Request(new AnswerFriendRequest(asking[2].Id, FriendAnswer.Decline));
-        Assert.False(await stranger.Request(new RequestFriendship(mimiUser.Id)));
+        Assert.False(await stranger.Request(new AskFriendship(mimiUser.Id)));
         clock.Passed += TimeSpan.FromDays(8);
-        Assert.True(await stranger.Request(new RequestFriendship(mimiUser.Id)));
+        Assert.True(await stranger.Request(new AskFriendship(mimiUser.Id)));
     }
 
     [Theory]
@@ -122,7 +122,7 @@ public sealed class FriendshipTests
         var ((mimi, mimiUser), (tom, tomUser)) = (await server.Enter(), await server.Enter());
         int notices = 0;
         mimi.Subscribe<FriendNotification>(notice => notices += notice.Event == FriendEvent.RequestReceived ? 1 : 0);
-        await tom.Request(new RequestFriendship(mimiUser.Id));
+        await tom.Request(new AskFriendship(mimiUser.Id));
         if (isWithdrawn)
         {
             foreach (bool isBlocked in (bool[])[true, false])
@@ -131,7 +131,7 @@ public sealed class FriendshipTests
         }
         else await mimi.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id),
             FriendAnswer.Decline));
-        await tom.Request(new RequestFriendship(mimiUser.Id));
+        await tom.Request(new AskFriendship(mimiUser.Id));
         Assert.Empty(await mimi.Request(new ListFriendRequests(0, 9)));
         var request = Assert.Single(await mimi.Request(new ListDeclinedRequests(0, 9)));
         Assert.True(await mimi.Request(new AnswerFriendRequest(request.Id, FriendAnswer.Accept)));
@@ -156,7 +156,7 @@ public sealed class FriendshipTests
                 (null, FriendEvent.FriendshipEnded)])
         {
             var (tom, tomUser) = await server.Enter();
-            await tom.Request(new RequestFriendship(mimiUser.Id));
+            await tom.Request(new AskFriendship(mimiUser.Id));
             if (answer is { } how)
                 await desk.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id), how));
             else await desk.Request(new BlockPlayer(tomUser.Id, true));

@@ -113,7 +113,7 @@ public sealed class PresenceTests
         using var key = DeviceKey.Create();
         var tom = await desk.SignIn(key, isNew: true);
         await phone.SignIn(key);
-        await desk.Request(new RequestFriendship(user.Id));
+        await desk.Request(new AskFriendship(user.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
             FriendAnswer.Accept));
         foreach (var device in (Connection[])[mimi, desk, phone]) await device.Request(new SetPresence(true));
@@ -156,7 +156,7 @@ public sealed class PresenceTests
         using var key = DeviceKey.Create();
         var earlier = there.Connect();
         var friend = await earlier.SignIn(key, isNew: true);
-        await earlier.Request(new RequestFriendship(user.Id));
+        await earlier.Request(new AskFriendship(user.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
             FriendAnswer.Accept));
         await mimi.Request(new SetPresence(true));

@@ -150,7 +150,7 @@ public sealed class RowStoreTests : IAsyncLifetime
         var (tom, _) = await server.Enter();
         var (stranger, _) = await server.Enter();
         await mimi.Request(new LoadPlayer());
-        await tom.Request(new RequestFriendship(user.Id));
+        await tom.Request(new AskFriendship(user.Id));
         await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 10))).Single().Id,
             FriendAnswer.Accept));
         await mimi.Request(new SetPresence(true, new() { ["status"] = "here" }));

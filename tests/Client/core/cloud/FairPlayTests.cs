@@ -84,7 +84,7 @@ public sealed class FairPlayTests
     {
         var (other, user) = await device.Server.Enter();
         device.IsOffline = true;
-        Outbox.Instance.Post(new RequestFriendship(user.Id), "");
+        Outbox.Instance.Post(new AskFriendship(user.Id), "");
         if (passed > 0) DateTimeUtil.Clock = new Clock(runs: true) { Passed = TimeSpan.FromDays(passed) };
         await device.Restart(async device =>
         {

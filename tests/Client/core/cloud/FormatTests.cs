@@ -26,7 +26,7 @@ public sealed class FormatTests
     };
 
     /// <summary>What clients of any age send before they ask the player to update.</summary>
-    public static readonly HashSet<string> FirstRequests = [nameof(VerifyVersion), nameof(ListRegions)];
+    public static readonly HashSet<string> FirstRequests = [nameof(VerifyVersion), nameof(AskRegions)];
 
     static readonly Type[] types = [.. ((Type[])[typeof(Envelope), typeof(Account), typeof(VelmoraServer)])
         .SelectMany(static one => one.Assembly.GetTypes())];

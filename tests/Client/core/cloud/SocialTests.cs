@@ -25,8 +25,8 @@ public sealed class SocialTests
         Friends.AddFriendStatusChangedDelegate((friend, keys) =>
             received.Add($"{friend.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
 
-        await other.Request(new RequestFriendship(ShortId: CurrentUser.ShortId));
-        await other.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
+        await other.Request(new AskFriendship(ShortId: CurrentUser.ShortId));
+        await other.Request(new AskFriendship(Id: CurrentUser.ObjectId));
         await device.Until(() => CurrentUser.friendRequests.Count > 0);
         var request = Assert.Single((await Friends.QueryFriendRequestList())!);
         Assert.Equal([request], CurrentUser.friendRequests);
@@ -46,7 +46,7 @@ public sealed class SocialTests
         Assert.Equal(user.Id, Assert.Single(CurrentUser.friendBlockList));
         await Friends.DeleteFriend(user.Id);
         Assert.Empty(await other.Request(new ListFriends(0, 100)));
-        Assert.False(await other.Request(new RequestFriendship(Id: CurrentUser.ObjectId)));
+        Assert.False(await other.Request(new AskFriendship(Id: CurrentUser.ObjectId)));
         Assert.Equal(user, (await Friends.SearchUserByName(user.Nickname))!.Single().User);
     });
 
@@ -63,7 +63,7 @@ public sealed class SocialTests
             if (told.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest))
                 received.Add(latest + keys[latest]);
         });
-        await other.Request(new RequestFriendship(Id: CurrentUser.ObjectId));
+        await other.Request(new AskFriendship(Id: CurrentUser.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         _ = Friends.SetRichPresence("a", "1");

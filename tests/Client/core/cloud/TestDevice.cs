@@ -214,7 +214,7 @@ sealed class TestDevice : IAsyncDisposable
     public async Task<(Connection Connection, User User)> AddFriend()
     {
         var (connection, user) = await Server.Enter();
-        await connection.Request(new RequestFriendship(Id: UserManager.Instance.ObjectId));
+        await connection.Request(new AskFriendship(Id: UserManager.Instance.ObjectId));
         var request = (await TapFriendsAPI.Instance.QueryFriendRequestList())!.Single(r => r.From.Id == user.Id);
         TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
