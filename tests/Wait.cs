@@ -1,4 +1,3 @@
-using System.Diagnostics;
 using System.Runtime.CompilerServices;
 
 namespace Velmora.Tests;
@@ -9,12 +8,8 @@ namespace Velmora.Tests;
 /// </summary>
 static class Wait
 {
-    /// <summary>
-    /// Time after which a test gives up, if <see cref="least"/> has passed on the <see cref="FairClock"/>, too.
-    /// </summary>
+    /// <summary>Time on the <see cref="FairClock"/> after which a test gives up.</summary>
     public static readonly TimeSpan Timeout = TimeSpan.FromSeconds(20);
-
-    static readonly TimeSpan least = TimeSpan.FromSeconds(6);
 
     /// <param name="condition">is checked repeatedly, and may advance the game a little each time</param>
     /// <param name="describeState">returns the current state for the error message</param>
@@ -23,7 +18,7 @@ static class Wait
         [CallerArgumentExpression(nameof(condition))] string description = "",
         int pause = 4)
     {
-        for (var start = Now; !condition(); await Task.Delay(pause)) ThrowIfLate(start, description, describeState);
+        for (var start = FairClock.Read(); !condition(); await Task.Delay(pause)) ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>
@@ -33,7 +28,7 @@ static class Wait
     public static async Task Until(Func<Task<bool>> condition, Func<string>? describeState = null,
         [CallerArgumentExpression(nameof(condition))] string description = "")
     {
-        for (var start = Now; !await condition(); await Task.Delay(10))
+        for (var start = FairClock.Read(); !await condition(); await Task.Delay(10))
             ThrowIfLate(start, description, describeState);
     }
 
@@ -41,7 +36,7 @@ static class Wait
     public static void BlockUntil(Func<bool> condition, Func<string>? describeState = null,
         [CallerArgumentExpression(nameof(condition))] string description = "")
     {
-        for (var start = Now; !condition(); Thread.Sleep(1)) ThrowIfLate(start, description, describeState);
+        for (var start = FairClock.Read(); !condition(); Thread.Sleep(1)) ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>Waits for a task to end.</summary>
@@ -57,11 +52,9 @@ static class Wait
         await end;
     }
 
-    static (long Time, TimeSpan FairTime) Now => (Stopwatch.GetTimestamp(), FairClock.Read());
-
-    static void ThrowIfLate((long Time, TimeSpan FairTime) start, string description, Func<string>? describeState)
+    static void ThrowIfLate(TimeSpan start, string description, Func<string>? describeState)
     {
-        if (Stopwatch.GetElapsedTime(start.Time) > Timeout && FairClock.Read() - start.FairTime > least)
+        if (FairClock.Read() - start > Timeout)
             throw new TimeoutException($"This still hasn't happened: {description}\n{describeState?.Invoke()}");
     }
 }

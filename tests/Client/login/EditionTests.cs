@@ -220,7 +220,7 @@ public sealed class EditionTests
         string reason) =>
         In(least == null ? global : global with { LeastVersion = least, UpdatePage = page }, async device =>
     {
-        if (least == null) device.Disruption = Disruption.Lose(nameof(VerifyVersion));
+        if (least == null) device.Disruption = Disruption.Lose(nameof(VerifyVersion), times: 2);
         string opened = "";
         device.Screen.App.OpenWebPage = address => opened = address;
         device.Show(new LoginScene());
