@@ -606,9 +606,9 @@ public sealed class LimitTests
             {
                 var saved = mimi.Request(new SaveSettings(PlayerSettings.Class,
                     new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) }));
-                // clock: if the server was busy once, the client repeats the change until the limit allows it
-                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)
-                    clock.Passed += TimeSpan.FromMinutes(1);          // clock: see above
+                // If the server was busy once, the client repeats the change until the limit allows it.
+                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)     // clock: the client repeats by it
+                    clock.Passed += TimeSpan.FromMinutes(1);
                 await saved;
             }
         });

@@ -28,7 +28,7 @@ public class ContentCheckTests
     [InlineData("heroes/yanke/hero.json", "\"Speed\": 16", "\"Sped\": 16", "has no \"Sped\"")]
     [InlineData("heroes/yanke/hero.json", "\"EnemyTeam, Destroy\"", "\"EnemyTeam Destroy\"",
         "has no \"EnemyTeam Destroy\"")]
-    [InlineData("heroes/yanke/hero.json", "\"Coins\": 2888", "\"Coins\": \"2888\"", "a whole number is wanted")]
+    [InlineData("heroes/yanke/hero.json", "\"Coins\": 2888", "\"Coins\": \"2888\"", "expected a whole number")]
     [InlineData("map/units.json", "\"Radius\": 1.25 }", "\"Radius\": 1.25, }]", "']'")]
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"AnimationPlayTime\": 1",
         "\"AnimationPlayTime\" belongs to the match")]
