@@ -328,9 +328,12 @@ public sealed class PetHomeTests
     public void Pet_home_repairs_invalid_values_in_old_rows()
     {
         player[PetInfo.Class] = JsonSerializer.Deserialize<JsonElement>("""
-            { "diamond": -5, "homeLevel": -3, "collections": [null, { "code": null }, { "code": "gone", "value": 7 }], "dicePosition": -7,
-              "cats": [null, { "id": 99 }, { "id": 0, "level": 77, "food": -3, "bookStage": [9], "career": null, "goOutInfo": null,
-                "foodInfo": { "id": 1, "count": 2000000000 }, "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
+            { "diamond": -5, "homeLevel": -3, "dicePosition": -7,
+              "collections": [null, { "code": null }, { "code": "gone", "value": 7 }],
+              "cats": [null, { "id": 99 },
+                { "id": 0, "level": 77, "food": -3, "bookStage": [9], "career": null, "goOutInfo": null,
+                  "foodInfo": { "id": 1, "count": 2000000000 },
+                  "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
             """);
         UpdateHome();
         Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));       // the meal yields no more than its maximum

@@ -33,10 +33,12 @@ sealed class TestActionContext
             new Row(new(name, $"{i}", 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))))];
 
     /// <summary>Loads a row from the game's data, such as <c>data/online/season.json</c>.</summary>
-    public void Load(string name, string file) =>
-        rows[name] = [new(new(name, "", 0, 0,
-            JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file)),
-                Edition.JsonOptions)!))];
+    public void Load(string name, string file)
+    {
+        string json = File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file));
+        var fields = JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json, Edition.JsonOptions)!;
+        rows[name] = [new(new(name, "", 0, 0, fields))];
+    }
 
     public Row Row(string name) => rows.GetValueOrDefault(name)?[0] ?? Velmora.Online.Row.Empty(name);
 

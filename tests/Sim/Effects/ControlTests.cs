@@ -166,7 +166,9 @@ public sealed class ControlTests : SkillObjectTestBase
         Write("sign", """{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 9 } }""",
             """{ "MARK": { "Time": 0.5, "TriggerOnce": true } }""");
         Write("strike", """{ "APPLYWHENCLOSE": { "Distance": 9, "Conditions": "Destroy" } }""", """
-            { "TRIGGERMARK": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
+            { "TRIGGERMARK": { "ProjectileDatas": [
+              { "ProjectilePrototype": "ball" },
+              { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
             """);
         var marks = Frame.Open(Victim.MarkInfos);
         var (first, second) = (Shoot("sign", Opponent), Shoot("sign", Opponent));

@@ -117,7 +117,8 @@ public sealed class EffectTests : SkillObjectTestBase
     {
         Write("thorn", Hit, """{ "STATS": { "Value": -1 } }""");
         Write("mirror", "", $$"""
-            { "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4, "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }
+            { "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4,
+              "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }
             """);
         Frame.Get<Transform2D>(Opponent).Position = new(distance, 0);
         Arena.Run();

@@ -28,10 +28,14 @@ public abstract class SkillObjectTestBase : IDisposable
     }
 
     /// <summary>Defines a skill object with a radius of 0.5, and its behaviours and effects in JSON.</summary>
-    protected void Write(string name, string behaviors, string effects = "", string more = "") => prototypes.Add(name, $$"""
-        { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Dynamic", "Radius": 0.5, "Layer": 14, "IsTrigger": true, "Enabled": true },
-          "ItemData": { "ItemLevel": -1, "AscriptionAbilityLevel": -1, "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{more}} } }
-        """);
+    protected void Write(string name, string behaviors, string effects = "", string more = "") =>
+        prototypes.Add(name, $$"""
+            { "Transform2D": {},
+              "PhysicsCollider2D": {
+                "Kind": "Dynamic", "Radius": 0.5, "Layer": 14, "IsTrigger": true, "Enabled": true },
+              "ItemData": { "ItemLevel": -1, "AscriptionAbilityLevel": -1,
+                "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{more}} } }
+            """);
 
     /// <summary>Defines a skill object, and returns the name that it has been given.</summary>
     protected string DefineObject(string behaviors, string effects)

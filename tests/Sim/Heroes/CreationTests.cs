@@ -11,7 +11,8 @@ public sealed class CreationTests : IDisposable
     {
         var prototypes = new Prototypes(arena.Frame.Assets);
         const string cat = """
-            { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Kinematic", "Radius": 0.5, "Layer": 9, "Enabled": true }, "PlayerData": {}, "Abilities": {},
+            { "Transform2D": {}, "PlayerData": {}, "Abilities": {},
+              "PhysicsCollider2D": { "Kind": "Kinematic", "Radius": 0.5, "Layer": 9, "Enabled": true },
               "CharacterData": { "Type": "Hero", "BaseStats": { "Health": { "Value": 900, "MaxValue": 900 } } } }
             """;
         cats = [prototypes.Add("tabby", cat), prototypes.Add("calico", cat)];
@@ -27,7 +28,8 @@ public sealed class CreationTests : IDisposable
         foreach (var entity in arena.Frame.With<PlayerData>())
         {
             ref var player = ref arena.Frame.Get<PlayerData>(entity);
-            all.Add($"{player.Player.Slot}: team {arena.Unit(entity).TeamID}, seat {player.Index}{(player.AITakeover ? ", bot" : "")}");
+            string bot = player.AITakeover ? ", bot" : "";
+            all.Add($"{player.Player.Slot}: team {arena.Unit(entity).TeamID}, seat {player.Index}{bot}");
         }
         return [.. all];
     }

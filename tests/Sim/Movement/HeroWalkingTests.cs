@@ -196,7 +196,8 @@ public class HeroWalkingTests
                 if (tick > 240 && FpVec2.Dot(next, step) < 0) turns++;
                 (before, step) = (stroll.Position, next);
             }
-            Assert.True(turns < 3, $"from {start}, with the stick at {stick}, the bot turns {turns} times in a second at {stroll.Position}");
+            Assert.True(turns < 3, $"from {start}, with the stick at {stick}, "
+                + $"the bot turns {turns} times in a second at {stroll.Position}");
         }
     }
 

@@ -7,8 +7,10 @@ public sealed class EmitterTests : SkillObjectTestBase
     EntityRef Carry(string emitter, EntityRef target = default, int slots = 1)
     {
         string slot = string.Join(", ", Enumerable.Repeat("""{ "pos": [1, 0.5] }""", slots));
-        Write("carrier", """{ "ROTATION": {} }""", more:
-            $$""", "entityCount": { "MULTIENTITY": { "ProjectilePrototype": ["ball"], "Datas": [{{slot}}], "Interval": 0.1, {{emitter}} } }""");
+        Write("carrier", """{ "ROTATION": {} }""", more: $$"""
+            , "entityCount": { "MULTIENTITY": {
+                "ProjectilePrototype": ["ball"], "Datas": [{{slot}}], "Interval": 0.1, {{emitter}} } }
+            """);
         return Shoot("carrier", target, new(-1, 0));
     }
 

@@ -50,7 +50,10 @@ public sealed class MotionTests : SkillObjectTestBase
     [InlineData(1, 0.75)]
     public void Neighbouring_shots_of_a_volley_fly_in_different_arcs(int index, double highest)
     {
-        Write("rocket", """{ "FOLLOW": { "Speed": 4, "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }""");
+        Write("rocket", """
+            { "FOLLOW": { "Speed": 4,
+              "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }
+            """);
         var rocket = Shoot("rocket", Opponent, order: new() { EntityIndex = index });
         var drawn = Frame.Open(Item(rocket).BehaviorData)[0].Follow.BezierCurve.ThirdPointPos;
         AssertNear(4 * highest, drawn.X);
@@ -66,7 +69,9 @@ public sealed class MotionTests : SkillObjectTestBase
     public void Shot_at_a_fixed_point_lasts_until_it_arrives(double attenuation, double seconds)
     {
         Write("lob", $$"""
-            { "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}}, "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } }, { "TIMEDDESTROY": {} }
+            { "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}},
+              "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } },
+            { "TIMEDDESTROY": {} }
             """);
         var lob = Shoot("lob", order: new() { SkillPosition = new(0, 6) });
         AssertNear(seconds, Frame.Open(Item(lob).BehaviorData)[1].TimedDestroy.Timeout);

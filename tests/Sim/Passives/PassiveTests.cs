@@ -17,7 +17,8 @@ public sealed class PassiveTests : IDisposable
     ref CharacterStats Stats => ref arena.Unit(hero).BaseStats;
 
     AssetRef<EntityPrototype> Mark => new Prototypes(arena.Frame.Assets).Add("mark", """
-        { "Transform2D": {}, "ItemData": { "BehaviorData": [{ "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }] } }
+        { "Transform2D": {}, "ItemData": { "BehaviorData": [
+          { "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }] } }
         """);
 
     int Marks()
