@@ -47,7 +47,8 @@ public sealed class LogTests
         var end = new CancellationTokenSource();
         await PeriodicTask.Run(() =>
         {
-            if (++times == 4) end.Cancel();
+            times++;
+            if (times == 4) end.Cancel();
             // The last failure isn't logged, because the server ends.
             return times == 3 ? Task.CompletedTask : Stumble();
         }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, Into(entries), end.Token);
@@ -89,7 +90,8 @@ public sealed class LogTests
     [Fact]
     public void Log_shows_the_servers_real_host_name_among_invented_ones()
     {
-        var (entries, clock) = (new List<string>(), new Clock());
+        var entries = new List<string>();
+        var clock = new Clock();
         var names = new ServerNames("", Into(entries), clock);
         void CheckName(string name, string ipAddress) =>
             Assert.Throws<CloudException>(() => names.Check(name, ipAddress));
