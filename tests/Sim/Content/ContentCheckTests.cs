@@ -81,8 +81,7 @@ public class ContentCheckTests
     [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100",
         "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 0", "a level without a reward")]
     [InlineData("online/season.json", "{\"level\": 9, \"rewardType\": \"goldCoins\"",
-        "{\"level\": 9, \"rewardType\": \"diamonds\"",
-        "must be one of")]
+        "{\"level\": 9, \"rewardType\": \"diamonds\"", "must be one of")]
     [InlineData("online/tasks.json", "\"maxProgress\": \"30\"", "\"maxProgress\": 30", "must be text")]
     [InlineData("online/tasks.json", "\"赢得2场对战\"", "\"赢得3场对战\"", "has the words for \"赢得3场对战\"")]
     public void Content_check_names_file_line_and_fix(string file, string right, string wrong, string fix)

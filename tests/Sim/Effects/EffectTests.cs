@@ -27,8 +27,8 @@ public sealed class EffectTests : SkillObjectTestBase
         Arena.Unit(shielded).BaseStats.Shield.Value = 90;
         var minion = Arena.Minion(1, 4);
         Send("""{ "STATS": { "Value": -100, "Flags": "MultipleShots" } }""", last, Area);
-        Assert.Equal([100, 400, 10, 100], [GetHealthLost(last), GetHealthLost(healed), GetHealthLost(shielded),
-            GetHealthLost(minion)]);
+        EntityRef[] units = [last, healed, shielded, minion];
+        Assert.Equal([100, 400, 10, 100], units.Select(GetHealthLost));
     }
 
     [Theory]

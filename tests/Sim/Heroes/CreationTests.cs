@@ -59,8 +59,10 @@ public sealed class CreationTests : IDisposable
     [Fact]
     public void Player_with_an_invalid_record_still_gets_a_hero()
     {
-        var strange = new RuntimePlayer { HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7,
-            Nickname = new('x', 50) };
+        var strange = new RuntimePlayer
+        {
+            HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7, Nickname = new('x', 50)
+        };
         arena.Frame.SetPlayerData(0, strange);
         arena.Frame.SetPlayerData(1, strange with { HeroIndex = 1, TeamID = 0, Nickname = null });
         arena.Frame.Signals.CreateBots();
@@ -92,8 +94,8 @@ public sealed class CreationTests : IDisposable
             var after = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
             Assert.Equal(isPlayground, before != after);
             // The new hero keeps the player's settings.
-            Assert.Equal((2, true), (arena.Frame.Get<Abilities>(after).AutoAttackMode,
-                arena.Frame.Get<Abilities>(after).IsAttackLockFixed));
+            var abilities = arena.Frame.Get<Abilities>(after);
+            Assert.Equal((2, true), (abilities.AutoAttackMode, abilities.IsAttackLockFixed));
             Assert.Single(Heroes());
         }
         Assert.Null(arena.Frame.GetPlayerData(1));

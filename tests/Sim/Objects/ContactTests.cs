@@ -27,8 +27,8 @@ public sealed class ContactTests : SkillObjectTestBase
             UnitType.Minion => Arena.Minion(team, 0, 6),
             _ => Arena.Tower(team, 0, 6, type == UnitType.Base),
         };
-        Frame.Get<Transform2D>(Shoot("area", order: new() { IsValidForTower = isValidForTower }))
-            .Position = PositionOf(unit);
+        var area = Shoot("area", order: new() { IsValidForTower = isValidForTower });
+        Frame.Get<Transform2D>(area).Position = PositionOf(unit);
         Arena.Run(3);
         Assert.Equal(isHit ? 20 : 0, GetHealthLost(unit));   // the first tick of a contact only counts as its start
     }
@@ -53,8 +53,8 @@ public sealed class ContactTests : SkillObjectTestBase
         {
             var building = Arena.Tower(1, 0, 6, isBase);
             Arena.Unit(building).BaseStats.Health.Value = 0;
-            Item(Shoot("area", order: new() { IsValidForTower = true })).OnTrigger(Frame, Objects()[^1], building,
-                CollisionType.TriggerEnter);
+            var area = Shoot("area", order: new() { IsValidForTower = true });
+            Item(area).OnTrigger(Frame, area, building, CollisionType.TriggerEnter);
             Assert.Equal(isBase ? 0 : 1, Objects(i => i.Target == building).Count);
         }
     }
@@ -88,7 +88,8 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Basic_attack_without_a_target_hits_nobody()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Sting);
-        Frame.Get<Transform2D>(Shoot("area", order: new() { IsOrdinaryAttack = true })).Position = PositionOf(Opponent);
+        var area = Shoot("area", order: new() { IsOrdinaryAttack = true });
+        Frame.Get<Transform2D>(area).Position = PositionOf(Opponent);
         Arena.Run(5);
         Assert.Equal(0, GetHealthLost(Opponent));
     }
@@ -111,7 +112,8 @@ public sealed class ContactTests : SkillObjectTestBase
         Assert.Equal(0, Frame.Open(Item(atWall).Active)[0].Stats.Value);
 
         var tower = Arena.Tower(1, 0, 6);
-        Frame.Get<Transform2D>(Shoot("claw", order: new() { IsValidForTower = true })).Position = PositionOf(tower);
+        var atTower = Shoot("claw", order: new() { IsValidForTower = true });
+        Frame.Get<Transform2D>(atTower).Position = PositionOf(tower);
         Arena.Run(4);
         Assert.Equal(0, GetHealthLost(tower));
         Assert.Single(Objects(i => i.Target == tower));
@@ -172,8 +174,8 @@ public sealed class ContactTests : SkillObjectTestBase
         Write("arc", """
             { "EJECTION": { "ProjectilePrototype": "jolt", "EjectionRange": 3, "MaxEjectionCount": 3, "Value": -30 } }
             """);
-        EntityRef[] crowd = [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1),
-            Arena.Minion(1, 4, -1)];
+        EntityRef[] crowd =
+            [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1), Arena.Minion(1, 4, -1)];
         for (int i = 0; i < 5; i++) Arena.Unit(crowd[i]).BaseStats.Health.Value = i == 2 ? 500 : 900 - 100 * i;
         Frame.Get<Transform2D>(Shoot("arc")).Position = PositionOf(Opponent);
         Arena.Run(20);

@@ -35,8 +35,11 @@ public sealed class EmitterTests : SkillObjectTestBase
         Arena.Run(60);
         var directions = Balls(carrier).Select(ball => Item(ball).FireDirection).ToArray();
         Assert.Equal(4, directions.Length);
-        for (int i = 0; i < 4; i++) Assert.InRange(FpVec2.Distance(directions[i],
-            new FpVec2(-1, 0).Rotate(FpMath.Pi * i / 2)).ToDouble(), 0, 0.01);
+        for (int i = 0; i < 4; i++)
+        {
+            var expected = new FpVec2(-1, 0).Rotate(FpMath.Pi * i / 2);
+            Assert.InRange(FpVec2.Distance(directions[i], expected).ToDouble(), 0, 0.01);
+        }
     }
 
     [Fact]

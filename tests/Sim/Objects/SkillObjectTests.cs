@@ -47,8 +47,10 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     {
         var ball = Shoot("ball", Opponent, order: new() { IsEquipSkill = isFromEquipment });
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
-        (ability.IsInterruptEntity, ability.AnimationPlayTime) = (true, 1);
-        (Arena.Unit(Hero).PlayerState, Arena.Unit(Hero).StateTime) = (state, 1);
+        ability.IsInterruptEntity = true;
+        ability.AnimationPlayTime = 1;
+        Arena.Unit(Hero).PlayerState = state;
+        Arena.Unit(Hero).StateTime = 1;
         Arena.Run();
         Assert.Equal(lives, Frame.Exists(ball));
     }

@@ -125,8 +125,10 @@ public unsafe class RecordTests
             foreach (var kind in kinds) filler.Add(kind, entity);
         }
         frame.SetPlayerData(1, new());
-        frame.SetPlayerData(5, new() { Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1],
-            MagicBloodSucking = 7 });
+        frame.SetPlayerData(5, new()
+        {
+            Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1], MagicBloodSucking = 7
+        });
         Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length,
             $"{union.Key.Name} hasn't had all its members"));
 
