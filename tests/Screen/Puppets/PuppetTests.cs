@@ -110,8 +110,8 @@ public sealed class PuppetTests : IDisposable
             Path.Combine(folder.FullName, "heroes"));
         Assert.Equal((true, false), (art.Exists("fx/ball_1"), art.Exists("fx/ball_2")));
         Assert.True(new PuppetFiles(art).Get("fx/ball_1").Has("attack"));
-        Assert.Equal(["#ff3c93ff", "#ff00ff00"], [Middle(art.ReadParts("fx/ball").Parts[0]),
-            Middle(art.ReadParts("fx/ball_1").Parts[0])]);
+        Assert.Equal("#ff3c93ff", Middle(art.ReadParts("fx/ball").Parts[0]));
+        Assert.Equal("#ff00ff00", Middle(art.ReadParts("fx/ball_1").Parts[0]));
     }
 
     static string Middle(ArtworkPart part)

@@ -73,8 +73,9 @@ public sealed class ScreensTests : IDisposable
         var root = Open("b");
         var rows = root.FindAll<Widget>("row");
         Assert.Equal([new(0, 100), new(210, 100), new(0, 160)], rows.Select(r => r.Bounds.Position));
-        Assert.Equal(("Kitty", false, .5f), (rows[0].Find<Widget>("name").Text, rows[1].Find("check").Visible,
-            rows[2].Alpha));
+        Assert.Equal("Kitty", rows[0].Find<Widget>("name").Text);
+        Assert.False(rows[1].Find("check").Visible);
+        Assert.Equal(.5f, rows[2].Alpha);
         Assert.Equal("close", ((Widget)root.Find("shut").Children[0]).Look);
         Assert.False(Open("b", "empty").Find("list").Visible);
 
