@@ -61,8 +61,8 @@ public sealed class GiftCommandTests
     }
 
     /// <summary>
-    /// Somebody tries words with many accounts. A neighbour has played before, and types a code that the operator has
-    /// given them.
+    /// An attacker tries words with many accounts. A neighbour has played before, and types a code that the operator
+    /// has given them.
     /// </summary>
     [Fact]
     public async Task Gift_codes_cannot_be_guessed_with_many_accounts()

@@ -400,7 +400,7 @@ public sealed class LimitTests
         Assert.Equal((1, 1), (CountAccepted("mimi", 1), CountAccepted("crowd19", 1)));
     }
 
-    /// <summary>Somebody has created hundreds of accounts. Each of them requests little, but all the time.</summary>
+    /// <summary>One person has created hundreds of accounts. Each of them requests little, but all the time.</summary>
     [Fact]
     public void Many_new_accounts_stay_below_the_limit_of_their_address_and_leave_others_their_share()
     {
@@ -466,7 +466,7 @@ public sealed class LimitTests
     }
 
     /// <summary>
-    /// Somebody has created all accounts that an IP address may have at once, over a few connections, and goes on.
+    /// One person has created all accounts that an IP address may have at once, over a few connections, and goes on.
     /// </summary>
     [Fact]
     public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()

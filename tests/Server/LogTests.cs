@@ -85,7 +85,7 @@ public sealed class LogTests
     }
 
     /// <summary>
-    /// Somebody connects with invented host names, from several IP addresses, before the first player does.
+    /// An attacker connects with invented host names, from several IP addresses, before the first player does.
     /// </summary>
     [Fact]
     public void Log_shows_the_servers_real_host_name_among_invented_ones()
@@ -98,7 +98,7 @@ public sealed class LogTests
         for (int i = 0; i < 100; i++) CheckName($"liar{i}.example", "his");
         CheckName("cats.example", "hers");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
-        for (int i = 0; i < 100; i++) CheckName($"crowd{i}.example", $"house{i}");
+        for (int i = 0; i < 100; i++) CheckName($"crowd{i}.example", $"address{i}");
         clock.Passed += TimeSpan.FromMinutes(1);
         CheckName("mice.example", "hers");
         Assert.EndsWith("start it with --host mice.example", entries[^1]);
@@ -129,7 +129,7 @@ public sealed class LogTests
         log.CreateLogger("Orleans.Runtime.CallbackData").LogWarning("another server doesn't respond to this call");
         log.CreateLogger("Polly").LogError(new Orleans.Runtime.SiloUnavailableException("it is gone"), "nor the next");
         var kestrel = log.CreateLogger("Microsoft.AspNetCore.Server.Kestrel");
-        kestrel.LogInformation("somebody came");
+        kestrel.LogInformation("a client has connected");
         kestrel.LogWarning("the clock jumped");
         Assert.EndsWith("warning Microsoft.AspNetCore.Server.Kestrel: the clock jumped", Assert.Single(entries));
     }

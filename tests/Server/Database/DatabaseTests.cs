@@ -139,7 +139,7 @@ public sealed class DatabaseTests
         var changes = Enumerable.Range(0, 60).Select(async i =>
         {
             if (i > 0) await begun.Task;
-            var caller = new CallerContext(quotas, $"player{i % 7}", "house");
+            var caller = new CallerContext(quotas, $"player{i % 7}", "home");
             if (i % 2 > 0) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
             caller.MakeCurrent();
             await database.RunTransaction(async work =>
@@ -178,7 +178,7 @@ public sealed class DatabaseTests
 
         Task<bool> Change(string accountId, TimeProvider clock) => Task.Run(() =>
         {
-            new CallerContext(new(clock), accountId, "house").MakeCurrent();
+            new CallerContext(new(clock), accountId, "home").MakeCurrent();
             return database.RunTransaction(async _ =>
             {
                 order.Enqueue(accountId);
@@ -271,7 +271,7 @@ public sealed class DatabaseTests
 
         async Task Query(string accountId, TimeSpan had)
         {
-            var caller = new CallerContext(quotas, accountId, "house of " + accountId);
+            var caller = new CallerContext(quotas, accountId, "home of " + accountId);
             caller.Charge(Limits.ReadMilliseconds, had);
             caller.MakeCurrent();
             await database.Read(async _ =>

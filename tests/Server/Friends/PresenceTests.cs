@@ -59,7 +59,7 @@ public sealed class PresenceTests
 
         async Task RunAsCaller(string accountId, int debt, Func<Task> work)
         {
-            var caller = new CallerContext(quotas, accountId, "house of " + accountId);
+            var caller = new CallerContext(quotas, accountId, "home of " + accountId);
             for (int i = 0; i < debt; i++) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
             caller.MakeCurrent();
             await work();

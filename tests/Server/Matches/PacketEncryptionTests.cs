@@ -31,7 +31,7 @@ public sealed class PacketEncryptionTests
 
         public NetworkLink Link { get; private set; } = null!;
 
-        /// <summary>What the match has received from the player.</summary>
+        /// <summary>The inputs that the match has received from the player.</summary>
         public HashSet<UInt128> Inputs { get; } = [];
 
         public static async Task<Victim> Enter(TestServer server)

@@ -239,7 +239,7 @@ public sealed class MatchmakerTests
                 int size = mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4);
                 string[] group = [.. Enumerable.Range(0, size).Select(n => $"{turn}.{n}")];
                 var searcher = Alone(mode, level: 4);
-                foreach (string one in group) addresses[one] = $"house{random.Next(1 + i % 8)}";
+                foreach (string one in group) addresses[one] = $"address{random.Next(1 + i % 8)}";
                 if (rooms.Exists(room => !room.HasStarted && room.TryJoin(searcher, group))) continue;
                 rooms.Add(new(searcher with { Friends = group[1..] }, addresses));
                 Assert.True(rooms[^1].TryJoin(searcher, group));
