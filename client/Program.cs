@@ -186,6 +186,7 @@ static class Program
             .Where(static mode => MatchMode.Of(mode).Opponents != Opponents.Strangers).ToArray();
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
             ? LocalMatch.CreateScene(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
-            : throw new FormatException($"--mode must be one of {string.Join(", ", alone)}; the others start in the lobby");
+            : throw new FormatException(
+                $"--mode must be one of {string.Join(", ", alone)}; the others start in the lobby");
     }
 }

@@ -17,7 +17,8 @@ sealed record StartOptions(string? Gallery, string? State, string? Shot, string 
             Size: options.Text("size", "size of the picture, such as 1920x1080"),
             Lang: options.Text("lang", "language, such as es; by default your last choice, or that of the system"),
             Mode: options.Text("mode", "mode of a match to start at once with bots, such as AIMatching"),
-            Server: options.Text("server", "address of the server, such as 192.168.1.5; by default that of the edition, or else one inside the client"),
+            Server: options.Text("server", "address of the server, such as 192.168.1.5; "
+                + "by default that of the edition, or else one inside the client"),
             Prepare: options.Text("prepare", "folder to prepare the drawings in, as the build does"));
         options.RejectUnknown();
         return start;

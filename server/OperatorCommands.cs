@@ -28,19 +28,26 @@ sealed class OperatorCommands
             static row => row.As<Testers>().anchors)
     };
 
-    public const string Usage = """
+    const string RoleUsage = "velmora-server helper|tester|streamer PLAYER [no]\n"
+        + "  a role for a player, or its end with \"no\": "
+        + "helpers can mute others in the chat, testers can start matches without waiting,\n"
+        + "  and players of any experience can join the matches of streamers";
+
+    const string CodeUsage = "velmora-server code CODE REWARD [MAX [UNTIL]]\n"
+        + "  a gift code for coins (500) or vouchers (80vouchers), which MAX players can use. "
+        + "The last half is reserved for players\n"
+        + "  who have played a match. It expires when the day UNTIL, such as 2027-01-31, has ended everywhere. "
+        + "The same command\n"
+        + "  changes an existing code.";
+
+    public const string Usage = $"""
         velmora-server status
           players, rooms, matches, delays and log entries of each running server
         velmora-server give PLAYER REWARD TITLE [TEXT]
           mail with a reward for a player, or for "everybody": coins (500), vouchers (80vouchers), a hero ("Lady Halo"),
           a skin ("Lady Halo Lily") or nothing (0)
-        velmora-server helper|tester|streamer PLAYER [no]
-          a role for a player, or its end with "no": helpers can mute others in the chat, testers can start matches without waiting,
-          and players of any experience can join the matches of streamers
-        velmora-server code CODE REWARD [MAX [UNTIL]]
-          a gift code for coins (500) or vouchers (80vouchers), which MAX players can use. The last half is reserved for players
-          who have played a match. It expires when the day UNTIL, such as 2027-01-31, has ended everywhere. The same command
-          changes an existing code.
+        {RoleUsage}
+        {CodeUsage}
         PLAYER is a name, or the ID in the player's settings. The commands use the same database as the server.
         """;
 

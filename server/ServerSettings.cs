@@ -11,9 +11,8 @@ static class ServerSettings
 
     static readonly string[] names = ["database", "host", "port"];
 
-    public const string Usage = """
-        --host, --port and --database can also be set in /etc/velmora/server.conf or in the environment, for example VELMORA_HOST=cats.example.
-        """;
+    public const string Usage = "--host, --port and --database can also be set in /etc/velmora/server.conf "
+        + "or in the environment, for example VELMORA_HOST=cats.example.";
 
     /// <summary>The environment goes first, because it contains what systemd has read from the file.</summary>
     public static Func<string, string?> Read()
@@ -38,7 +37,8 @@ static class ServerSettings
             if (!line.Contains('=') || !names.Contains(name))
             {
                 string known = string.Join(", ", names.Select(static name => $"{Prefix}{name.ToUpperInvariant()}=…"));
-                throw new UsageException($"{file}:{i + 1}: unknown setting {line.Split('=')[0]}. Known settings: {known}");
+                throw new UsageException(
+                    $"{file}:{i + 1}: unknown setting {line.Split('=')[0]}. Known settings: {known}");
             }
             string value = line[(line.IndexOf('=') + 1)..].Trim();
             // A password may end with a quote of its own.

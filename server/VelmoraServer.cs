@@ -146,7 +146,9 @@ public sealed class VelmoraServer : IAsyncDisposable
             await database.RunTransaction(async work =>
             {
                 await database.RemoveTimeLimit(work);
-                isNew = await work.QueryFirst<string>($"select id from record where class = '{PlayerProfile.Class}' limit 1") == null;
+                string? player = await work.QueryFirst<string>(
+                    $"select id from record where class = '{PlayerProfile.Class}' limit 1");
+                isNew = player == null;
                 return await startRows.Write(work);
             });
             return true;

@@ -38,7 +38,8 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
             for (var start = FairClock.Read(); !run.IsCompleted && FairClock.Read() - start < maxTestTime;)
                 await Task.WhenAny(run, Task.Delay(100));                                      // clock: it gives up
             if (run.IsCompleted) return await run;
-            var (hung, time) = (new XunitTest(test, test.DisplayName), (decimal)maxTestTime.TotalSeconds);
+            var hung = new XunitTest(test, test.DisplayName);
+            decimal time = (decimal)maxTestTime.TotalSeconds;
             bus.QueueMessage(new TestStarting(hung));
             bus.QueueMessage(new TestFailed(hung, time, "", new TimeoutException("the test hangs")));
             bus.QueueMessage(new TestFinished(hung, time, ""));
@@ -47,15 +48,18 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 
         public Exception InitializationException => test.InitializationException;
         /// <summary>A collection of its own for each test, so that tests of one class run in parallel, too.</summary>
-        public ITestMethod TestMethod { get; } = new TestMethod(new TestClass(new Alone(test),
-            test.TestMethod.TestClass.Class), test.Method);
+        public ITestMethod TestMethod { get; } =
+            new TestMethod(new TestClass(new Alone(test), test.TestMethod.TestClass.Class), test.Method);
 
         public IMethodInfo Method => test.Method;
         int IXunitTestCase.Timeout => test.Timeout;
         public string DisplayName => test.DisplayName;
         public string SkipReason => test.SkipReason;
-        public ISourceInformation SourceInformation { get => test.SourceInformation; set =>
-            test.SourceInformation = value; }
+        public ISourceInformation SourceInformation
+        {
+            get => test.SourceInformation;
+            set => test.SourceInformation = value;
+        }
         public object[] TestMethodArguments => test.TestMethodArguments;
         public Dictionary<string, List<string>> Traits => test.Traits;
         public string UniqueID => test.UniqueID;

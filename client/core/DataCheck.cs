@@ -50,8 +50,9 @@ public static class DataCheck
 
     static void CheckEdition(Edition edition)
     {
-        if (!Enum.IsDefined(typeof(IapMode), edition.Payment))
-            throw new JsonException($"unknown Payment {edition.Payment}; use one of {string.Join(", ", Enum.GetNames<IapMode>())}");
+        if (Enum.IsDefined(typeof(IapMode), edition.Payment)) return;
+        string known = string.Join(", ", Enum.GetNames<IapMode>());
+        throw new JsonException($"unknown Payment {edition.Payment}; use one of {known}");
     }
 
     static IEnumerable<string> ReadOrExplain(string file, Action read)

@@ -102,8 +102,10 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             (version, entries) = ((int)row.Revision, all.All);
             if (change == null) return ToTableData(version, entries);
             if (change(version, entries) is not { } next) return null;
-            await work.Execute($"update record set revision = @next, data = @data::jsonb where class = '{ClusterRow.Class}' and id = 'all'",
-                new { next, data = all.Write() });
+            await work.Execute($"""
+                update record set revision = @next, data = @data::jsonb
+                where class = '{ClusterRow.Class}' and id = 'all'
+                """, new { next, data = all.Write() });
             version = next;
             return ToTableData(version, entries);
         });
@@ -123,7 +125,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         var newCluster = new ClusterRow(Guid.NewGuid().ToString("N"), database.Machine, []);
         if (!database.IsShared) return (newCluster.Name, number, []);
         await database.RunTransaction(work => work.Execute($"""
-            insert into record (class, id, owner, slot, revision, created, updated, data) values ('{ClusterRow.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
+            insert into record (class, id, owner, slot, revision, created, updated, data)
+            values ('{ClusterRow.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
             on conflict do nothing
             """, new { data = newCluster.Write() }));
         for (long start = Stopwatch.GetTimestamp(); ; await Task.Delay(pollInterval))
@@ -138,8 +141,12 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
                 [.. members.Where(entry => present.Contains(entry.Name))
                     .Select(static entry => entry.Read().SiloAddress.Endpoint)];
             if (others.FirstOrDefault(other => IsLoopback(other) != IsLoopback(here)) is { } odd)
-                throw new IOException($"One server reaches the database from {(IsLoopback(here) ? here : odd)}, where the others can't call it. "
+            {
+                var loopback = IsLoopback(here) ? here : odd;
+                throw new IOException(
+                    $"One server reaches the database from {loopback}, where the others can't call it. "
                     + "Set Host= to the database's name in the network on that machine, too, not to localhost");
+            }
             if (awaited.Intersect(present).Any())
             {
                 var later = before[true].Select(static entry => entry.Read().SiloAddress.Generation + 1);
@@ -147,7 +154,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             }
             if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < reconnectTimeout) continue;
             int changed = await database.RunTransaction(work => work.Execute($"""
-                update record set revision = revision + 1, data = @data::jsonb where class = '{ClusterRow.Class}' and id = 'all' and revision = @Revision
+                update record set revision = revision + 1, data = @data::jsonb
+                where class = '{ClusterRow.Class}' and id = 'all' and revision = @Revision
                 """, new { row.Revision, data = newCluster.Write() }));
             if (changed == 1) return (newCluster.Name, number, []);          // no other server was faster
         }

@@ -76,7 +76,8 @@ abstract class Database : IAsyncDisposable
 
     /// <summary>Tests whether the database stores changes. Throws if it doesn't.</summary>
     public Task TestWrite() => RunTransaction(static work => work.Execute("""
-        insert into answer (account, request, at) values ('', '', 1) on conflict (account, request) do update set at = answer.at + 1
+        insert into answer (account, request, at) values ('', '', 1)
+        on conflict (account, request) do update set at = answer.at + 1
         """));
 
     public abstract Task<DbConnection> Open();
@@ -143,33 +144,45 @@ abstract class Database : IAsyncDisposable
 
     /// <param name="text">The type of text columns that compare by code point.</param>
     /// <param name="last">Sorts rows without a value last in an index, as queries expect.</param>
-    protected async Task CreateTables(string json, string text, string last = "", string before = "") => await RunTransaction(work => work.Execute($"""
-        {before}
-        create table if not exists record (
-            class {text} not null, id {text} not null, owner {text} not null, slot {text} not null, revision bigint not null,
-            created bigint not null, updated bigint not null, data {json} not null,
-            score double precision generated always as
-                (case when class = '{PlayerProfile.Class}' then cast(data->>'{nameof(PlayerProfile.score)}' as double precision) end) stored,
-            primary key (class, id), unique (class, owner, slot));
-        create table if not exists answer (account {text} not null, request {text} not null, reply text, at bigint not null, primary key (account, request));
-        create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
-        delete from room where data not like '%"StateNumber":%'; -- rooms of 1.10 and older, which their clients would misread
-        create table if not exists presence
-            (account {text} not null primary key, machine {text} not null, online bigint not null, changed bigint not null, keys text not null);
-        create index if not exists presence_machine on presence (machine) where online = 1;
-        create index if not exists room_changed on room (changed);
-        create index if not exists answer_age on answer (at);
-        create index if not exists record_score on record (score desc) where score is not null;
-        create index if not exists record_owner on record (class, owner, updated);
-        create index if not exists record_name on record ((data->>'{nameof(Account.userName)}')) where class = '{Account.Class}';
-        drop index if exists record_nickname;
-        create index if not exists record_called on record (lower(data->>'{nameof(PlayerProfile.nickname)}')) where class = '{PlayerProfile.Class}';
-        create unique index if not exists record_code on record ((data->>'{nameof(PlayerProfile.shortId)}')) where class = '{PlayerProfile.Class}';
-        drop index if exists record_rank;
-        create index if not exists record_ladder on record
-            (class, cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc{last}, cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{last}, id)
-            where class = '{PlayerRank.Class}';
-        """));
+    protected Task CreateTables(string json, string text, string last = "", string before = "")
+    {
+        string statements = $"""
+            {before}
+            create table if not exists record (
+                class {text} not null, id {text} not null, owner {text} not null, slot {text} not null,
+                revision bigint not null, created bigint not null, updated bigint not null, data {json} not null,
+                score double precision generated always as (case when class = '{PlayerProfile.Class}'
+                    then cast(data->>'{nameof(PlayerProfile.score)}' as double precision) end) stored,
+                primary key (class, id), unique (class, owner, slot));
+            create table if not exists answer
+                (account {text} not null, request {text} not null, reply text, at bigint not null,
+                primary key (account, request));
+            create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
+            -- rooms of 1.10 and older, which their clients would misread
+            delete from room where data not like '%"StateNumber":%';
+            create table if not exists presence
+                (account {text} not null primary key, machine {text} not null, online bigint not null,
+                changed bigint not null, keys text not null);
+            create index if not exists presence_machine on presence (machine) where online = 1;
+            create index if not exists room_changed on room (changed);
+            create index if not exists answer_age on answer (at);
+            create index if not exists record_score on record (score desc) where score is not null;
+            create index if not exists record_owner on record (class, owner, updated);
+            create index if not exists record_name on record ((data->>'{nameof(Account.userName)}'))
+                where class = '{Account.Class}';
+            drop index if exists record_nickname;
+            create index if not exists record_called on record (lower(data->>'{nameof(PlayerProfile.nickname)}'))
+                where class = '{PlayerProfile.Class}';
+            create unique index if not exists record_code on record ((data->>'{nameof(PlayerProfile.shortId)}'))
+                where class = '{PlayerProfile.Class}';
+            drop index if exists record_rank;
+            create index if not exists record_ladder on record
+                (class, cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc{last},
+                cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{last}, id)
+                where class = '{PlayerRank.Class}';
+            """;
+        return RunTransaction(work => work.Execute(statements));
+    }
 
     public abstract ValueTask DisposeAsync();
 }

@@ -30,7 +30,8 @@ static class DatabaseCleanup
         // A match that runs here is still needed, even if this machine slept for a night in the middle of it.
         await Remove("record", "class, id", $"""
             class = '{RunningMatch.Class}' and updated < @begun
-            and not (data->>'{nameof(RunningMatch.Machine)}' = @Machine and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false'))
+            and not (data->>'{nameof(RunningMatch.Machine)}' = @Machine
+                and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false'))
             """);
         await Remove("record", "class, id", $"""
             class = '{StoredMatchRules.Class}' and updated < @then
@@ -40,8 +41,9 @@ static class DatabaseCleanup
         Func<UnitOfWork, long, Task<int>>[] others = [RoomStore.Clean, Presences.Clean, Conversations.Clean];
         foreach (var clean in others) await All(work => clean(work, now));
 
-        Task Remove(string table, string key, string which) =>
-            All(work => work.Execute($"delete from {table} where ({key}) in (select {key} from {table} where {which} limit @AtOnce)", values));
+        Task Remove(string table, string key, string which) => All(work => work.Execute($"""
+            delete from {table} where ({key}) in (select {key} from {table} where {which} limit @AtOnce)
+            """, values));
 
         async Task All(Func<UnitOfWork, Task<int>> some)
         {

@@ -179,7 +179,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         try
         {
             var matches = await database.Read(c => c.QueryAsync<(string Id, int Moves)>($"""
-                select id, cast(coalesce(data->>'{nameof(RunningMatch.Moves)}', '0') as integer) from record where class = '{RunningMatch.Class}'
+                select id, cast(coalesce(data->>'{nameof(RunningMatch.Moves)}', '0') as integer) from record
+                where class = '{RunningMatch.Class}'
                 """));
             var moves = matches.ToDictionary(m => m.Id, m => m.Moves);
             foreach (string match in here) relays.CloseMovedMatch(match, moves.GetValueOrDefault(match, int.MaxValue));

@@ -64,11 +64,12 @@ static class MatchSeats
     }
 
     /// <summary>Returns the matches in which the player still has a seat.</summary>
-    public static Task<IEnumerable<StoredRow>> GetCurrent(DbConnection connection, string player) => connection.QueryAsync<StoredRow>($"""
-        {StoredRow.SelectFrom<RunningMatch>()} and id in (select data->>'{nameof(StoredSeat.match)}' from record
-        where class = '{StoredSeat.Class}' and owner = @player
-        and data->>'{nameof(StoredSeat.left)}' is null and data->>'{nameof(StoredSeat.gone)}' is null)
-        """, new { player });
+    public static Task<IEnumerable<StoredRow>> GetCurrent(DbConnection connection, string player) =>
+        connection.QueryAsync<StoredRow>($"""
+            {StoredRow.SelectFrom<RunningMatch>()} and id in (select data->>'{nameof(StoredSeat.match)}' from record
+            where class = '{StoredSeat.Class}' and owner = @player
+            and data->>'{nameof(StoredSeat.left)}' is null and data->>'{nameof(StoredSeat.gone)}' is null)
+            """, new { player });
 
     /// <summary>Records a payment into the pot.</summary>
     public static async Task AddStake(UnitOfWork work, RowStore store, string match, string player, int amount)
@@ -85,12 +86,15 @@ static class MatchSeats
     /// </summary>
     public static Task<string[]> FindLostMatches(UnitOfWork work, string player) => work.QueryAll<string>($"""
         select seat.data->>'{nameof(StoredSeat.match)}' from record seat
-        left join record match on match.class = '{RunningMatch.Class}' and match.id = seat.data->>'{nameof(StoredSeat.match)}'
+        left join record match on match.class = '{RunningMatch.Class}'
+            and match.id = seat.data->>'{nameof(StoredSeat.match)}'
         where seat.class = '{StoredSeat.Class}' and seat.owner = @player
         and (match.id is null and seat.data->>'{nameof(StoredSeat.paid)}' is not null
             or cast(match.data->>'{nameof(RunningMatch.IsLost)}' as text) in ('1', 'true')
-            and not exists (select 1 from record line where line.class = '{MatchHistoryEntry.Class}' and line.id = seat.id))
-        and not exists (select 1 from record result where result.class = '{MatchResult.Class}' and result.id = seat.data->>'{nameof(StoredSeat.match)}')
+            and not exists (select 1 from record line
+                where line.class = '{MatchHistoryEntry.Class}' and line.id = seat.id))
+        and not exists (select 1 from record result
+            where result.class = '{MatchResult.Class}' and result.id = seat.data->>'{nameof(StoredSeat.match)}')
         """, new { player });
 
     /// <summary>Settles the pot for a player.</summary>
@@ -105,9 +109,10 @@ static class MatchSeats
 
     /// <summary>Returns what a player has paid into the pot so far.</summary>
     public static async Task<int> GetStake(DbConnection connection, string match, string player) =>
-        await connection.ExecuteScalarAsync<int?>(
-            $"select cast(data->>'{nameof(StoredSeat.paid)}' as integer) from record where class = '{StoredSeat.Class}' and id = @id",
-            new { id = StoredSeat.Id(match, player) }) ?? 0;
+        await connection.ExecuteScalarAsync<int?>($"""
+            select cast(data->>'{nameof(StoredSeat.paid)}' as integer) from record
+            where class = '{StoredSeat.Class}' and id = @id
+            """, new { id = StoredSeat.Id(match, player) }) ?? 0;
 
     /// <summary>Returns what each player has paid into the pot.</summary>
     public static async Task<Dictionary<string, int>> GetStakes(UnitOfWork work, string match)

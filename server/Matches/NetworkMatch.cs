@@ -530,7 +530,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     static IWire Read(NetDataReader packet, IWire message, int max)
     {
         if (packet.AvailableBytes > max)
-            throw new InvalidDataException($"{packet.AvailableBytes} bytes are too many for a {message.GetType().Name}");
+            throw new InvalidDataException(
+                $"{packet.AvailableBytes} bytes are too many for a {message.GetType().Name}");
         return BitStream.Read(message, packet.GetRemainingBytesSpan());
     }
 }

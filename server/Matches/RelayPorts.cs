@@ -35,7 +35,8 @@ sealed class RelayPorts : IDisposable
         }
         catch (SocketException exception) when (exception.SocketErrorCode == SocketError.AccessDenied)
         {
-            return $"user {Environment.UserName} may not open port {port}. Use one above 1023; a proxy can forward to it";
+            return $"user {Environment.UserName} may not open port {port}. "
+                + "Use one above 1023; a proxy can forward to it";
         }
         catch (SocketException) { }
         return $"another program uses UDP port {port}";

@@ -64,7 +64,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     /// <summary>Returns whether the player had a seat in the match, and it has no result yet.</summary>
     Task<bool> IsResultPending(string accountId, string match) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
         select exists (select 1 from record where class = '{StoredSeat.Class}' and id = @seat)
-        and not exists (select 1 from record where class = '{MatchResult.Class}' and id = @match or class = '{MatchOutcome.Class}' and id = @seat)
+        and not exists (select 1 from record
+            where class = '{MatchResult.Class}' and id = @match or class = '{MatchOutcome.Class}' and id = @seat)
         """, new { match, seat = StoredSeat.Id(match, accountId) }));
 
     /// <summary>
@@ -162,7 +163,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             select result.id from record seat join record result on result.class = '{MatchResult.Class}'
                 and result.id = seat.data->>'{nameof(StoredSeat.match)}'
             where seat.class = '{StoredSeat.Class}' and seat.owner = @who
-            and not exists (select 1 from record done where done.class = '{MatchOutcome.Class}' and done.id = result.id || ':' || @who)
+            and not exists (select 1 from record done
+                where done.class = '{MatchOutcome.Class}' and done.id = result.id || ':' || @who)
             """, new { who = accountId }))
         {
             var result = await Find(work, match);

@@ -72,8 +72,10 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
             double written = 0;
             var given = await database.RunTransaction(async work =>
             {
-                int added = await work.Execute(
-                    "insert into answer (account, request, at) values (@account, @request, @until) on conflict do nothing", key);
+                int added = await work.Execute("""
+                    insert into answer (account, request, at) values (@account, @request, @until)
+                    on conflict do nothing
+                    """, key);
                 if (added == 0)
                 {
                     string? earlier = await work.QueryFirst<string>(

@@ -99,12 +99,14 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     /// </summary>
     public static async Task<string> Read(UnitOfWork work, DateTimeOffset now)
     {
-        var all = await work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<ServerStatus>()} order by data->>'{nameof(ServerStatus.address)}'");
+        var all = await work.QueryAll<StoredRow>(
+            $"{StoredRow.SelectFrom<ServerStatus>()} order by data->>'{nameof(ServerStatus.address)}'");
         if (all.Length == 0) return "no server is using this database";
         var silent = all.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - OfflineAfter)
             .ToArray();
         var lines = silent.Select(static row => $"{row.Read<ServerStatus>().address} hasn't reported since "
-            + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: it has failed, hangs or can't reach the database");
+            + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: "
+            + "it has failed, hangs or can't reach the database");
         string[] tables = silent.Length == all.Length ? [] : [Table(all.Except(silent))];
         return string.Join('\n', tables.Concat(lines));
     }

@@ -24,9 +24,8 @@ public sealed class ChestTests
         for (int i = 0; i < 10_000; i++)
             foreach (var quality in OpenChests.Roll(info, random).GroupBy(static part => part.Id % 100 - 1))
             {
-                Assert.Equal((info.cardCounts[quality.Key], info.cardStacks[quality.Key]),
-                    (quality.Sum(static part => part.Count), quality.Select(static part => part.Id).Distinct()
-                        .Count()));
+                Assert.Equal(info.cardCounts[quality.Key], quality.Sum(static part => part.Count));
+                Assert.Equal(info.cardStacks[quality.Key], quality.DistinctBy(static part => part.Id).Count());
                 var (min, max) = info.countRange[quality.Key];
                 foreach (var part in quality)
                 {
@@ -34,8 +33,9 @@ public sealed class ChestTests
                     if (part.Count < min || part.Count > max) Assert.Fail($"{part.Count} of {part.Id}");
                 }
             }
-        Assert.Equal(Enumerable.Range(0, 3).Where(i => info.cardCounts[i] > 0)
-            .SelectMany(static i => Heirlooms.GetIdsOfQuality(i + 1)).Order(), seen.Order());
+        var possible = Enumerable.Range(0, 3).Where(i => info.cardCounts[i] > 0)
+            .SelectMany(static i => Heirlooms.GetIdsOfQuality(i + 1));
+        Assert.Equal(possible.Order(), seen.Order());
     }
 
     [Fact]
@@ -47,8 +47,9 @@ public sealed class ChestTests
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new OpenChests(1, 2)));
         var big = player.Apply(new OpenChests(1, 4));
         Assert.Equal(new ChestStage(35, 2, 0), ChestStage.Of(player.Get<HeirloomInventory>()));
-        Assert.Equal((contents.Tickets + big.Tickets, contents.Parts.Concat(big.Parts).Sum(part => part.Count)),
-            (player.Get<Account>().cash, player.Get<HeirloomInventory>().infos.Sum(heirloom => heirloom.debris)));
+        Assert.Equal(contents.Tickets + big.Tickets, player.Get<Account>().cash);
+        Assert.Equal(contents.Parts.Concat(big.Parts).Sum(static part => part.Count),
+            player.Get<HeirloomInventory>().infos.Sum(static heirloom => heirloom.debris));
         player.Apply(new OpenChests(2, 0));
         Assert.Equal(CloudError.InsufficientBalance, player.GetRefusal(new OpenChests(2, 1)));
     }

@@ -9,9 +9,11 @@ public sealed class DiceBoardTests
     PetInfo Home => player.Get<PetInfo>();
 
     void SetHome(int diamonds, int goldfish = 0, int silverfish = 0, int homeLevel = 0) =>
-        player[PetInfo.Class] =
-            new PetInfo { diamond = diamonds, goldfish = goldfish, silverfish = silverfish, homeLevel = homeLevel,
-                dicePosition = Home.dicePosition, petCatInfos = Home.petCatInfos };
+        player[PetInfo.Class] = new PetInfo
+        {
+            diamond = diamonds, goldfish = goldfish, silverfish = silverfish, homeLevel = homeLevel,
+            dicePosition = Home.dicePosition, petCatInfos = Home.petCatInfos
+        };
 
     [Fact]
     public void Dice_board_pays_the_amounts_that_it_reports()
@@ -54,8 +56,8 @@ public sealed class DiceBoardTests
         for (int i = 0; i < 200; i++)
         {
             SetHome(int.MaxValue, int.MaxValue, int.MaxValue, homeLevel: 300);
-            if (player.Apply(new RollDice(Home.dicePosition, 20)).Kind == RandomDraw)
-                player.Apply(new DrawCard(new bool[5]));
+            var rich = player.Apply(new RollDice(Home.dicePosition, 20));
+            if (rich.Kind == RandomDraw) player.Apply(new DrawCard(new bool[5]));
             Assert.True(Home is { diamond: > int.MaxValue - 21, goldfish: > 0, silverfish: int.MaxValue });
         }
         DiceRoll roll;
@@ -72,11 +74,10 @@ public sealed class DiceBoardTests
     public void Dice_board_rejects_unaffordable_stakes_and_outdated_positions()
     {
         SetHome(4);
-        foreach (var (wrong, reason) in ((RollDice, int)[])[(new(0, 5), CloudError.InsufficientBalance),
-            (new(1, 1), CloudError.AlreadyDone),
-            (new(0, 0), CloudError.BadRequest), (new(0, -20), CloudError.BadRequest),
-            (new(0, 4), CloudError.BadRequest)])
-            Assert.Equal(reason, player.GetRefusal(wrong));
+        Assert.Equal(CloudError.InsufficientBalance, player.GetRefusal(new RollDice(0, 5)));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new RollDice(1, 1)));
+        foreach (int multiple in (int[])[0, -20, 4])
+            Assert.Equal(CloudError.BadRequest, player.GetRefusal(new RollDice(0, multiple)));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new DrawCard([])));
         Assert.Equal((4, 0), (Home.diamond, Home.dicePosition));
     }

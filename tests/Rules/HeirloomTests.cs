@@ -5,8 +5,10 @@ public sealed class HeirloomTests
     readonly TestActionContext player = new()
     {
         [HeirloomInventory.Class] = new HeirloomInventory
-            { infos = [new() { id = 101, level = 1, debris = 15 }, new() { id = 203, level = 4, debris = 440 }],
-                inheritPageInfos = [InheritPage.Empty, InheritPage.Empty, InheritPage.Empty] },
+        {
+            infos = [new() { id = 101, level = 1, debris = 15 }, new() { id = 203, level = 4, debris = 440 }],
+            inheritPageInfos = [InheritPage.Empty, InheritPage.Empty, InheritPage.Empty]
+        },
         [Account.Class] = new { cash = 250, voucher = 800 }
     };
 
@@ -14,16 +16,19 @@ public sealed class HeirloomTests
     public void Heirloom_upgrade_charges_parts_and_price_once()
     {
         var raise = new UpgradeHeirlooms([new(101, 1, 3)], WithVouchers: false, 100);
-        Assert.Equal((3, 0), player.Apply(raise)[0] is var heirloom ? (heirloom.level, heirloom.debris) : default);
-        foreach (var (wrong, reason) in ((UpgradeHeirlooms,
-            int)[])[(raise, CloudError.AlreadyDone), (new([new(101, 3, 4)], false, 100),
-                CloudError.InsufficientBalance),
+        var heirloom = player.Apply(raise)[0];
+        Assert.Equal((3, 0), (heirloom.level, heirloom.debris));
+        (UpgradeHeirlooms, int)[] refused =
+        [
+            (raise, CloudError.AlreadyDone),
+            (new([new(101, 3, 4)], false, 100), CloudError.InsufficientBalance),
             (new([new(999, 1, 2)], false, 0), CloudError.AlreadyDone),
             (new([new(203, 4, 5)], false, 1), CloudError.Changed),
             (new([new(203, 4, 5)], false, 640), CloudError.InsufficientBalance),
             (new([], false, 0), CloudError.BadRequest),
-            (new([new(203, 4, -5)], true, 0), CloudError.BadRequest)])
-            Assert.Equal(reason, player.GetRefusal(wrong));
+            (new([new(203, 4, -5)], true, 0), CloudError.BadRequest)
+        ];
+        foreach (var (wrong, reason) in refused) Assert.Equal(reason, player.GetRefusal(wrong));
         player.Apply(new UpgradeHeirlooms([new(203, 4, 5)], WithVouchers: true, 64));
         Assert.Equal((150, 736), (player.Get<Account>().cash, player.Get<Account>().voucher));
     }
@@ -38,10 +43,10 @@ public sealed class HeirloomTests
         UpdateHeirloomSets CreateUpdate(int page, params int[] ids) =>
             new(new() { [page] = new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] } });
         player.Apply(CreateUpdate(1, 101, 203));
-        foreach (var wrong in (UpdateHeirloomSets[])[CreateUpdate(0, 102), CreateUpdate(0, 203, 101), CreateUpdate(5),
-            CreateUpdate(-1)])
-            Assert.Equal(CloudError.BadRequest, player.GetRefusal(wrong));
-        Assert.Equal(["", "mine", "", "", ""], player.Get<HeirloomInventory>()
-            .inheritPageInfos.Select(page => page.name));
+        UpdateHeirloomSets[] refused =
+            [CreateUpdate(0, 102), CreateUpdate(0, 203, 101), CreateUpdate(5), CreateUpdate(-1)];
+        foreach (var wrong in refused) Assert.Equal(CloudError.BadRequest, player.GetRefusal(wrong));
+        var pages = player.Get<HeirloomInventory>().inheritPageInfos;
+        Assert.Equal(["", "mine", "", "", ""], pages.Select(static page => page.name));
     }
 }

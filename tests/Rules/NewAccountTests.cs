@@ -14,18 +14,20 @@ public sealed class NewAccountTests
     public void First_visit_creates_the_rows_and_later_visits_keep_them()
     {
         LoadPlayer();
-        Assert.Equal((1, 100, 1), (player.Get<Experience>().xpLevel, player.Get<Credit>().creditScore,
-            player.Get<MatchStatistics>().matchData.level));
-        player[HeirloomInventory.Class] = new HeirloomInventory { infos = [new() { id = 7, level = 3 }],
-            inheritPageInfos = [new() { name = "mine", ids = [7] }] };
+        Assert.Equal((1, 100), (player.Get<Experience>().xpLevel, player.Get<Credit>().creditScore));
+        Assert.Equal(1, player.Get<MatchStatistics>().matchData.level);
+        player[HeirloomInventory.Class] = new HeirloomInventory
+        {
+            infos = [new() { id = 7, level = 3 }], inheritPageInfos = [new() { name = "mine", ids = [7] }]
+        };
         LoadPlayer();
-        Assert.Equal((7, "mine"), (player.Get<HeirloomInventory>().infos.Single().id,
-            player.Get<HeirloomInventory>().inheritPageInfos[0].name));
-        player[HeirloomInventory.Class] = new HeirloomInventory { infos =
-            [new() { id = 1000, level = 3 }] };         // a piece that has been withdrawn from the game
+        var inventory = player.Get<HeirloomInventory>();
+        Assert.Equal((7, "mine"), (inventory.infos.Single().id, inventory.inheritPageInfos[0].name));
+        var withdrawn = new InheritInfo { id = 1000, level = 3 };         // the game no longer has this piece
+        player[HeirloomInventory.Class] = new HeirloomInventory { infos = [withdrawn] };
         LoadPlayer();
-        Assert.Equal((0, 3), (player.Get<HeirloomInventory>().infos.Count,
-            player.Get<HeirloomInventory>().inheritPageInfos.Count));
+        inventory = player.Get<HeirloomInventory>();
+        Assert.Equal((0, 3), (inventory.infos.Count, inventory.inheritPageInfos.Count));
     }
 
     [Theory]

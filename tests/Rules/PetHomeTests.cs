@@ -46,8 +46,8 @@ public sealed class PetHomeTests
         Feed(ShrimpRice);
         Assert.Equal(0, UpdateHome());
         Wait(seconds);
-        Assert.Equal((diamonds, 0), (UpdateHome(enters: false),
-            UpdateHome()));               // looking twice doesn't pay twice
+        Assert.Equal(diamonds, UpdateHome(enters: false));
+        Assert.Equal(0, UpdateHome());               // looking twice doesn't pay twice
         Assert.Equal((40 + diamonds, left, ShrimpRice), (Home.diamond, Cat.food, Cat.foodInfo.id));
     }
 
@@ -77,7 +77,11 @@ public sealed class PetHomeTests
     {
         var seen = Enumerable.Range(0, 300).Select(_ =>
         {
-            Change(home => (home.petCatInfos[0].emotion, home.petCatInfos[0].emotionUpdateTime) = (mood, Now));
+            Change(home =>
+            {
+                home.petCatInfos[0].emotion = mood;
+                home.petCatInfos[0].emotionUpdateTime = Now;
+            });
             Wait(halfHours * 30 * Minute);
             UpdateHome();
             return Cat.emotion - mood;
@@ -126,9 +130,12 @@ public sealed class PetHomeTests
         var back = new int[percent.Length];
         for (int life = 0; life < Lives; life++)
         {
-            var home = new PetInfo { petCatInfos = [.. Enumerable.Range(0, cats)
-                .Select(id => new PetCatInfo { id = id })] };
-            (home.petCatInfos[0].goOutInfo.id, home.petCatInfos[0].goOutInfo.time) = (3, Now);
+            var home = new PetInfo
+            {
+                petCatInfos = [.. Enumerable.Range(0, cats).Select(id => new PetCatInfo { id = id })]
+            };
+            home.petCatInfos[0].goOutInfo.id = 3;
+            home.petCatInfos[0].goOutInfo.time = Now;
             Begin(home);
             Wait(3 * Hour);
             UpdateHome();
@@ -142,7 +149,11 @@ public sealed class PetHomeTests
             }
         }
         for (int look = 0; look < back.Length; look++)
-            Assert.InRange(back[look] * 100f / Lives, percent[look] == 100 ? 99.99f : ByNow(look) - 4, ByNow(look) + 4);
+        {
+            float expected = ByNow(look);
+            float min = percent[look] == 100 ? 99.99f : expected - 4;
+            Assert.InRange(back[look] * 100f / Lives, min, expected + 4);
+        }
 
         float ByNow(int look) =>
             100 - percent[..(look + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
@@ -152,22 +163,26 @@ public sealed class PetHomeTests
     public void Cat_letter_waits_until_it_is_opened_and_pays_once()
     {
         player[Account.Class] = new { userId = "mimi", userName = "喵小侠" };
-        // the mountain brings 2 diamonds, and costs the cat 40 silverfish
-        Change(home => (home.petCatInfos[0].goOutInfo, home.petCatInfos[0].money) =
-            (new() { id = 22, time = Now - Day, count = 5 }, 130));
+        Change(home =>
+        {
+            // the mountain brings 2 diamonds, and costs the cat 40 silverfish
+            home.petCatInfos[0].goOutInfo = new() { id = 22, time = Now - Day, count = 5 };
+            home.petCatInfos[0].money = 130;
+        });
         for (int visit = 0; visit < 50; visit++)
         {
             Wait(Hour);
             UpdateHome();
             Assert.True(PetHomeRules.IsAtHome(Cat, Now) && PetHomeRules.HasLetter(Cat));
         }
-        var (mood, letter) = (Cat.emotion, new OpenCatLetter(0, Cat.goOutInfo.time));
+        int mood = Cat.emotion;
+        var letter = new OpenCatLetter(0, Cat.goOutInfo.time);
         var story = player.Apply(letter);
-        Assert.Equal((22, "snowball", "喵小侠", 42, 90, mood + 14),
-            (story.outingEventId, story.collectionCode, story.userName, Home.diamond, Cat.money, Cat.emotion));
+        Assert.Equal((22, "snowball", "喵小侠"), (story.outingEventId, story.collectionCode, story.userName));
+        Assert.Equal((42, 90, mood + 14), (Home.diamond, Cat.money, Cat.emotion));
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(letter));
-        Assert.Equal(("mimi", 22), player.Get<PetStories>()
-            .meowFriendCircles.Select(static told => (told.userId, told.outingEventId)).Single());
+        var told = player.Get<PetStories>().meowFriendCircles.Single();
+        Assert.Equal(("mimi", 22), (told.userId, told.outingEventId));
         Assert.InRange(Cat.goOutInfo.time - Now, 10 * Minute, 59 * Minute);
     }
 
@@ -179,7 +194,9 @@ public sealed class PetHomeTests
         {
             var story = Travel();
             if (story.collectionValue == 0) continue;
-            Assert.Equal((found++ == 0, found > 1 && story.collectionValue > best), (story.isNew, story.isRise));
+            found++;
+            Assert.Equal(found == 1, story.isNew);
+            Assert.Equal(found > 1 && story.collectionValue > best, story.isRise);
             best = Math.Max(best, story.collectionValue);
             Assert.Equal(best, Home.collections.Single().value);
         }
@@ -189,13 +206,12 @@ public sealed class PetHomeTests
     [Fact]
     public void Cat_stories_drop_the_oldest_when_the_row_is_full()
     {
+        var days = Enumerable.Range(1, 3000);
         player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles =
-            [.. Enumerable.Range(1, 3000)
-                .Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
+            [.. days.Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
         long time = Travel().timeStamp;
         var kept = player.Get<PetStories>().meowFriendCircles;
-        Assert.Equal([.. Enumerable.Range(3002 - kept.Count, kept.Count - 1), time],
-            kept.Select(static story => story.timeStamp));
+        Assert.Equal([.. days.TakeLast(kept.Count - 1), time], kept.Select(static story => story.timeStamp));
         Assert.InRange(player.Row(PetInfo.Class).ToString().Length, 30_000, 50_000);
     }
 
@@ -228,11 +244,11 @@ public sealed class PetHomeTests
                 int present = player.Apply(new ReadBook(0, level, book, Cat.bookStage[book]));
                 Assert.Equal((Cat.level > level, true), (present > 0, Cat.growthValue >= 0));
             }
-            Assert.Equal((19, 40 + 9 * 10 + 10 * 20, 0), (Cat.level, Home.diamond,
-                PetHomeRules.AffordableBooks(Cat, int.MaxValue)));
-            Assert.Equal((10000, 4, null),
-                (PetConfigInfo.GetCatNextLevelXP(Cat.level), Home.homeLevel,
-                    PetConfigInfo.OfGame.GetHomeUnlock((int)MathF.Round(Home.homeGrowthValue))));
+            Assert.Equal((19, 40 + 9 * 10 + 10 * 20), (Cat.level, Home.diamond));
+            Assert.Equal(0, PetHomeRules.AffordableBooks(Cat, int.MaxValue));
+            Assert.Equal(10000, PetConfigInfo.GetCatNextLevelXP(Cat.level));
+            Assert.Equal(4, Home.homeLevel);
+            Assert.Null(PetConfigInfo.OfGame.GetHomeUnlock((int)MathF.Round(Home.homeGrowthValue)));
         }
     }
 
@@ -328,9 +344,12 @@ public sealed class PetHomeTests
     public void Pet_home_repairs_invalid_values_in_old_rows()
     {
         player[PetInfo.Class] = JsonSerializer.Deserialize<JsonElement>("""
-            { "diamond": -5, "homeLevel": -3, "collections": [null, { "code": null }, { "code": "gone", "value": 7 }], "dicePosition": -7,
-              "cats": [null, { "id": 99 }, { "id": 0, "level": 77, "food": -3, "bookStage": [9], "career": null, "goOutInfo": null,
-                "foodInfo": { "id": 1, "count": 2000000000 }, "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
+            { "diamond": -5, "homeLevel": -3, "dicePosition": -7,
+              "collections": [null, { "code": null }, { "code": "gone", "value": 7 }],
+              "cats": [null, { "id": 99 },
+                { "id": 0, "level": 77, "food": -3, "bookStage": [9], "career": null, "goOutInfo": null,
+                  "foodInfo": { "id": 1, "count": 2000000000 },
+                  "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
             """);
         UpdateHome();
         Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));       // the meal yields no more than its maximum

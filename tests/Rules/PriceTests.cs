@@ -10,8 +10,14 @@ public sealed class PriceTests
             heroVoucher = new Dictionary<string, int> { ["虎妞"] = 128, ["月铃"] = 158 },
             discounts = new[] { new Discount { name = "月铃", currentPrice = 48, originalPrice = 158 } },
             emoticonVoucher = new Dictionary<string, int> { ["purr_1"] = 120 },
-            skins = new[] { new Skin { heroName = "虎妞", skins = [new("虎妞_1", "", 3888, 388),
-                new("虎妞_2", "a feast", -1, 0), new("虎妞_3", "", 0, 688)] } }
+            skins = new[]
+            {
+                new Skin
+                {
+                    heroName = "虎妞",
+                    skins = [new("虎妞_1", "", 3888, 388), new("虎妞_2", "a feast", -1, 0), new("虎妞_3", "", 0, 688)]
+                }
+            }
         },
         [Account.Class] = new { coin = 5000, voucher = 1000 }
     };
@@ -20,9 +26,11 @@ public sealed class PriceTests
     public void Shop_sells_each_item_once_and_only_for_its_price()
     {
         (RewardKind Kind, string Key, bool WithVouchers, int Price)[] sold =
-            [(RewardKind.Hero, "虎妞", false, 888), (RewardKind.Hero, "月铃", true, 48),
-                (RewardKind.Skin, "虎妞_1", false, 3888),
-                (RewardKind.Skin, "虎妞_3", true, 688), (RewardKind.Emoticon, "purr_1", true, 120)];
+        [
+            (RewardKind.Hero, "虎妞", false, 888), (RewardKind.Hero, "月铃", true, 48),
+            (RewardKind.Skin, "虎妞_1", false, 3888), (RewardKind.Skin, "虎妞_3", true, 688),
+            (RewardKind.Emoticon, "purr_1", true, 120)
+        ];
         foreach (var (kind, key, withVouchers, price) in sold)
         {
             foreach (int wrong in (int[])[price - 1, 0, -price])
@@ -36,12 +44,15 @@ public sealed class PriceTests
     [Fact]
     public void Starter_pack_gives_coins_if_the_player_owns_all_its_heroes()
     {
-        player[Account.Class] = new { unlockHero = PurchaseDelivery.PackHeroes.ToDictionary(static hero => hero,
-            static _ => true) };
-        Assert.True(player.Apply([],
-            static context => PurchaseDelivery.Deliver(context, Products.NoviceGiftPack, "", "小胖_1")));
-        Assert.Equal((PurchaseDelivery.PackCoins + 500, true),
-            (player.Coins, player.Get<Account>().unlockSkins["小胖_1"]));
+        player[Account.Class] = new
+        {
+            unlockHero = PurchaseDelivery.PackHeroes.ToDictionary(static hero => hero, static _ => true)
+        };
+        bool isDelivered = player.Apply([],
+            static context => PurchaseDelivery.Deliver(context, Products.NoviceGiftPack, "", "小胖_1"));
+        Assert.True(isDelivered);
+        Assert.Equal(PurchaseDelivery.PackCoins + 500, player.Coins);
+        Assert.True(player.Get<Account>().unlockSkins["小胖_1"]);
     }
 
     [Theory]
@@ -61,8 +72,8 @@ public sealed class PriceTests
     public void Shop_charges_nothing_if_the_player_has_too_few_coins()
     {
         player[Account.Class] = new { coin = 887 };
-        Assert.Equal((CloudError.InsufficientBalance, 887),
-            (player.GetRefusal(new BuyItem(RewardKind.Hero, "虎妞", false, 888)), player.Coins));
+        int error = player.GetRefusal(new BuyItem(RewardKind.Hero, "虎妞", false, 888));
+        Assert.Equal((CloudError.InsufficientBalance, 887), (error, player.Coins));
     }
 
     [Fact]

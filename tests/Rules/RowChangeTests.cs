@@ -5,13 +5,13 @@ public sealed class RowChangeTests
     [Fact]
     public void Row_saves_only_changed_fields_and_keeps_unknown_ones()
     {
-        var row = new Row(new(HeirloomInventory.Class, "1", 0, 0,
-            CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(
-                CloudJson.Write(new { keyCount = 2.5, chestIndex = "many", later = 7,
-                    infos = new[] { new { id = 101 } } }))));
+        var row = new Row(new(HeirloomInventory.Class, "1", 0, 0, new Fields
+        {
+            ["keyCount"] = 2.5, ["chestIndex"] = "many", ["later"] = 7, ["infos"] = new[] { new { id = 101 } }
+        }));
         var inventory = row.As<HeirloomInventory>();
-        Assert.Equal((2, 0, 101, 0), (inventory.keyCount, inventory.chestIndex, inventory.infos[0].id,
-            inventory.inheritPageInfos.Count));
+        Assert.Equal((2, 0), (inventory.keyCount, inventory.chestIndex));
+        Assert.Equal((101, 0), (inventory.infos[0].id, inventory.inheritPageInfos.Count));
         Assert.Empty(row.ChangedFields);
         inventory.infos[0].level++;
         Assert.Equal(["infos"], row.ChangedFields.Keys);

@@ -17,7 +17,11 @@ public sealed class SeasonTests
 
     void SetPass(int level, bool isElite = false, int vouchers = 0)
     {
-        Change(pass => (pass.level, pass.isBuyElite) = (level, isElite));
+        Change(pass =>
+        {
+            pass.level = level;
+            pass.isBuyElite = isElite;
+        });
         player[Account.Class] = new { voucher = vouchers };
     }
 
@@ -26,9 +30,11 @@ public sealed class SeasonTests
     [InlineData("2024-11-15T12:00", 2, "2025-02-15")]
     [InlineData("2025-02-16", 3, "2025-05-15")]
     [InlineData("2026-12-23", 10, "2027-02-15")]
-    public void Season_lasts_three_months(string now, int id, string end) =>
-        Assert.Equal((id, DateTime.Parse(end)), Season.At(DateTime.Parse(now)) is var season
-            ? (season.Id, season.End) : default);
+    public void Season_lasts_three_months(string now, int id, string end)
+    {
+        var season = Season.At(DateTime.Parse(now));
+        Assert.Equal((id, DateTime.Parse(end)), (season.Id, season.End));
+    }
 
     [Theory]
     [InlineData(95, 0, 2000, 96, 0)]
@@ -78,8 +84,8 @@ public sealed class SeasonTests
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, all, all)));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new ClaimHeroChest(Now, "虎妞")));
         player.Apply(new ClaimHeroChest(Now, "悟空"));
-        Assert.Equal((true, CloudError.AlreadyDone), (player.Get<Account>().unlockHero.GetValueOrDefault("悟空"),
-            player.GetRefusal(new ClaimHeroChest(Now, ""))));
+        Assert.True(player.Get<Account>().unlockHero.GetValueOrDefault("悟空"));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimHeroChest(Now, "")));
     }
 
     [Fact]
@@ -89,12 +95,14 @@ public sealed class SeasonTests
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, [6, 120], [1, 2])));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new BuyElite(Now, 0)));
         player.Apply(new BuyElite(Now, 988));
-        Assert.Equal((35, true, CloudError.AlreadyDone),
-            (Pass.level, Pass.isBuyElite, player.GetRefusal(new BuyElite(Now, 488))));
-        foreach (var (from, to, reason) in ((int, int, int)[])[(5, 40, CloudError.Changed),
-            (35, 35, CloudError.BadRequest),
-            (35, 30, CloudError.BadRequest), (35, 1000, CloudError.BadRequest),
-            (35, 41, CloudError.InsufficientBalance)])
+        Assert.Equal((35, true), (Pass.level, Pass.isBuyElite));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new BuyElite(Now, 488)));
+        (int, int, int)[] refused =
+        [
+            (5, 40, CloudError.Changed), (35, 35, CloudError.BadRequest), (35, 30, CloudError.BadRequest),
+            (35, 1000, CloudError.BadRequest), (35, 41, CloudError.InsufficientBalance)
+        ];
+        foreach (var (from, to, reason) in refused)
             Assert.Equal(reason, player.GetRefusal(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
         player.Apply(new BuyLevels(Now, 35, 40, 100));
         Assert.Equal((40, 0), (Pass.level, player.Get<Account>().voucher));
@@ -103,17 +111,20 @@ public sealed class SeasonTests
     [Theory]
     [InlineData(9, "old_1")]
     [InlineData(10, "first_1"), InlineData(11, "second_1"), InlineData(12, "first_1")]
-    public void A_season_gives_the_skin_that_it_has_shown(int season, string skin) =>
-        Assert.Equal(Reward.HeroOrSkin(skin), new BattlePassRewardConfig { skin = "old_1",
-            skins = ["first_1", "second_1"] }.GetReward(new(1, "skin", 1, true),
-            season));
+    public void A_season_gives_the_skin_that_it_has_shown(int season, string skin)
+    {
+        var config = new BattlePassRewardConfig { skin = "old_1", skins = ["first_1", "second_1"] };
+        var reward = config.GetReward(new(1, "skin", 1, true), season);
+        Assert.Equal(Reward.HeroOrSkin(skin), reward);
+    }
 
-    /// <summary>His page still shows the season that has just ended.</summary>
+    /// <summary>The player's page still shows the season that has just ended.</summary>
     [Fact]
     public void Season_pass_requests_after_the_end_apply_to_the_old_season_or_fail()
     {
         SetPass(3, vouchers: 488);
-        var (over, end) = (Now, Pass.seasonEndTime);
+        int over = Now;
+        var end = Pass.seasonEndTime;
         player.Now = end.AddMinutes(-1);
         player.Apply(new ClaimWeeklyExperience(over));
         player.Now = end.AddMinutes(1);
@@ -121,8 +132,8 @@ public sealed class SeasonTests
         player.Apply(new ClaimSeasonRewards(over, [1, 2], []));
         player.Apply(new BuyElite(over, 488));
         player.Apply(new ClaimSeasonRewards(over, [3], [2]));
-        Assert.Equal((1, false, CloudError.AlreadyDone),
-            (Pass.level, Pass.isBuyElite, player.GetRefusal(new ClaimSeasonRewards(over + 1, [2], []))));
+        Assert.Equal((1, false), (Pass.level, Pass.isBuyElite));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(over + 1, [2], [])));
         player.Now = end.AddMonths(4);
         Change(static _ => { });
         Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimSeasonRewards(over, [1], [1])));
@@ -150,13 +161,14 @@ public sealed class SeasonTests
     public void Season_pass_survives_a_clock_that_was_wrong_for_a_while(int months)
     {
         SetPass(60, isElite: true);
-        var (right, tasks) = (player.Now, CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText());
+        var right = player.Now;
+        string tasks = CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText();
         player.Now = right.AddMonths(months);
         Change(static pass => pass.level = 7);
         Assert.Equal((7, false), (Pass.level, Pass.isBuyElite));
         player.Now = right;
         Change(static _ => { });
-        Assert.Equal((60, true, tasks), (Pass.level, Pass.isBuyElite,
-            CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText()));
+        Assert.Equal((60, true), (Pass.level, Pass.isBuyElite));
+        Assert.Equal(tasks, CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText());
     }
 }

@@ -13,11 +13,14 @@ public sealed class SettlementTests
     /// <summary>
     /// A match of ten minutes that team 0 has won. "a" was the best of the winners, and "d" the best of the losers.
     /// </summary>
-    static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600) =>
-        new("m", mode, seconds, 0, [15, 6],
-        [.. "abcdef".Select((name, i) => new HeroResult(new(i, 1), i / 3, $"{name}", $"{name}", 0, 0, 1,
-            new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))],
-        [.. "abcdef".Select(name => new MatchParticipant($"{name}", true, sawEnd, false, 0, raised))]);
+    static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600)
+    {
+        string[] ids = ["a", "b", "c", "d", "e", "f"];
+        HeroResult[] heroes = [.. ids.Select((id, i) => new HeroResult(new(i, 1), i / 3, id, id, 0, 0, 1,
+            new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))];
+        MatchParticipant[] players = [.. ids.Select(id => new MatchParticipant(id, true, sawEnd, false, 0, raised))];
+        return new("m", mode, seconds, 0, [15, 6], heroes, players);
+    }
 
     [Theory]
     [InlineData(MatchModeType.Practice, "a", "")]
@@ -30,38 +33,45 @@ public sealed class SettlementTests
     public void Match_settlement_pays_the_rewards_of_the_mode(MatchModeType mode, string accountId, string gains)
     {
         var outcome = player.Apply(Settlement.Classes, context => Settlement.Apply(context, Match(mode), accountId));
-        Assert.Equal(gains, string.Join(", ",
-            ((string, int?)[])[("coin", outcome.Coin), ("xp", outcome.Xp), ("keys", outcome.Keys),
-                ("cash", outcome.Cash),
-                ("ladder", outcome.LadderScore)]
-            is var all ? all.Where(gain => gain.Item2 != null).Select(gain => $"{gain.Item1} {gain.Item2}") : []));
+        (string Name, int? Amount)[] all =
+        [
+            ("coin", outcome.Coin), ("xp", outcome.Xp), ("keys", outcome.Keys), ("cash", outcome.Cash),
+            ("ladder", outcome.LadderScore)
+        ];
+        var received = all.Where(static gain => gain.Amount != null);
+        Assert.Equal(gains, string.Join(", ", received.Select(static gain => $"{gain.Name} {gain.Amount}")));
     }
 
     [Fact]
     public void Match_settlement_saves_what_it_reports_and_adds_keys_for_the_first_win_of_a_day()
     {
         player[MatchStatistics.Class] = new { calledOff = 2 };
-        int[] keys = [.. Enumerable.Range(0, 2).Select(_ => Book(Match(MatchModeType.Qualifying)).Keys!.Value)];
+        var first = Book(Match(MatchModeType.Qualifying));
+        var second = Book(Match(MatchModeType.Qualifying));
         player.Now = player.Now.AddDays(1);
-        Assert.Equal([30, 15, 30], [.. keys, Book(Match(MatchModeType.Qualifying)).Keys!.Value]);
-        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Get<Account>().cash,
-            player.Get<HeirloomInventory>().keyCount));
+        var nextDay = Book(Match(MatchModeType.Qualifying));
+        Assert.Equal((30, 15, 30), (first.Keys, second.Keys, nextDay.Keys));
+        Assert.Equal((3 * 76, 3 * 60), (player.Coins, player.Get<Account>().cash));
+        Assert.Equal(75, player.Get<HeirloomInventory>().keyCount);
         Assert.Equal((3, 359), (player.Get<Experience>().xpLevel, player.Get<Experience>().xpValue));
-        var (rank, played) = (player.Get<PlayerRank>().Rank, player.Get<MatchStatistics>());
+        var rank = player.Get<PlayerRank>().Rank;
         Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
-        Assert.Equal((3, 3, 99, 0), (played.totalField, played.matchData.win, player.Get<Credit>().creditScore,
-            played.calledOff));
+        var played = player.Get<MatchStatistics>();
+        Assert.Equal((3, 3, 0), (played.totalField, played.matchData.win, played.calledOff));
+        Assert.Equal(99, player.Get<Credit>().creditScore);
     }
 
     [Fact]
     public void Daily_task_can_use_any_number_that_matches_count()
     {
-        player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = nameof(Score.HeroKills),
-            maxProgress = 11 } } };
+        player[TaskCatalogue.Class] = new
+        {
+            challenges = new[] { new { actionId = nameof(Score.HeroKills), maxProgress = 11 } }
+        };
         // One is too short to count.
         foreach (int seconds in (int[])[600, 120, 600]) Book(Match(MatchModeType.Matching, seconds: seconds));
-        Assert.Equal((12, true), player.Get<DailyTaskProgress>().challenges is [var task]
-            ? (task.progress, task.completed) : (0, false));
+        var task = player.Get<DailyTaskProgress>().challenges.Single();
+        Assert.Equal((12, true), (task.progress, task.completed));
     }
 
     /// <summary>
@@ -71,8 +81,10 @@ public sealed class SettlementTests
     [Theory, InlineData("a", 2), InlineData("f", 1)]
     public void Daily_tower_task_counts_for_the_whole_team(string accountId, int towers)
     {
-        player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = TaskConstants.DAILY_TEAM_TOWERS,
-            maxProgress = 2 } } };
+        player[TaskCatalogue.Class] = new
+        {
+            challenges = new[] { new { actionId = TaskConstants.DAILY_TEAM_TOWERS, maxProgress = 2 } }
+        };
         Book(Match(MatchModeType.Matching) with { Towers = [2, 1] }, accountId);
         Assert.Equal(towers, player.Get<DailyTaskProgress>().challenges.Single().progress);
     }
@@ -81,18 +93,25 @@ public sealed class SettlementTests
     public void Match_settlement_gives_leavers_no_rewards_but_counts_the_defeat()
     {
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
-        Assert.Equal(new MatchOutcome(HasLeft: true), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
-        Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true),
-            Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
+        var ranked = Book(Match(MatchModeType.Qualifying, sawEnd: false), "d");
+        Assert.Equal(new MatchOutcome(HasLeft: true), ranked);
+        var ladder = Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d");
+        Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true), ladder);
         // all players had left, so only bots have won
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
-            Assert.Equal(new MatchOutcome(), Book(Match(mode, sawEnd: false)));
+        {
+            var outcome = Book(Match(mode, sawEnd: false));
+            Assert.Equal(new MatchOutcome(), outcome);
+        }
         var rank = player.Get<PlayerRank>().Rank;
         Assert.Equal((5, 1, 500, 0), (rank.Level, rank.Stars, rank.Integral, rank.ConsecutiveWins));
-        Assert.Equal((0, 0, -5, 90), (player.Coins, player.Get<Experience>().xpValue, player.Get<PlayerProfile>().score,
-            player.Get<Credit>().creditScore));
-        Book(Match(MatchModeType.Matching, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0),
-            new("b", true, true, false, 0, 0)] });
+        Assert.Equal((0, 0), (player.Coins, player.Get<Experience>().xpValue));
+        Assert.Equal(-5, player.Get<PlayerProfile>().score);
+        Assert.Equal(90, player.Get<Credit>().creditScore);
+        Book(Match(MatchModeType.Matching, sawEnd: false) with
+        {
+            Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
+        });
         var known = player.Get<MatchStatistics>().matchData;
         // No match counts as played.
         Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));
@@ -100,15 +119,17 @@ public sealed class SettlementTests
     }
 
     /// <summary>
-    /// The player leaves in the last second, and a friend stays until they win. If that didn't count
-    /// as a match, the player would meet only bots at every rank.
+    /// The player leaves in the last second, and a friend stays until they win. If that didn't count as a match, the
+    /// player would meet only bots at every rank.
     /// </summary>
     [Fact]
     public void Match_settlement_counts_the_match_if_a_leaver_gains_a_rank()
     {
         player[MatchStatistics.Class] = new { calledOff = 2 };
-        var match = Match(MatchModeType.Qualifying, sawEnd: false) with { Seats =
-            [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] };
+        var match = Match(MatchModeType.Qualifying, sawEnd: false) with
+        {
+            Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
+        };
         for (int i = 0; i < 3; i++) Book(match);
         var known = player.Get<MatchStatistics>();
         Assert.Equal((3, 3, 0, Beijing.FormatDay(player.Now)),
@@ -119,13 +140,13 @@ public sealed class SettlementTests
     [Fact]
     public void Match_settlement_gives_idle_players_no_coins_and_divides_the_paid_pot()
     {
-        Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var outcome
-            ? outcome.Coin : null,
-            outcome.Xp, outcome.Cash));
+        var idle = Book(Match(MatchModeType.Qualifying, idle: 300));
+        Assert.Equal((0, null, 0), (idle.Coin, idle.Xp, idle.Cash));
         Book(Match(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
         Book(Match(MatchModeType.AIMatching, idle: 300));
         Assert.Equal(90, player.Get<Credit>().creditScore);
-        Assert.Equal(380, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
+        var ladder = Book(Match(MatchModeType.LadderMatching, raised: 200));
+        Assert.Equal(380, ladder.Cash);
         Assert.Equal(200 + 380, player.Get<Account>().cash);          // including the tickets that the player has added
     }
 
@@ -139,15 +160,20 @@ public sealed class SettlementTests
     public void Match_settlement_pays_nothing_for_matches_that_were_not_really_played(int seconds, int idle)
     {
         MatchResult Unplayed(MatchModeType mode) => Match(mode, raised: 200, seconds: seconds, idle: idle);
-        Assert.Equal((null, 0), (Book(Unplayed(MatchModeType.Qualifying)) is var ranked ? ranked.Rank : null,
-            ranked.Cash));
+        var ranked = Book(Unplayed(MatchModeType.Qualifying));
+        Assert.Null(ranked.Rank);
+        Assert.Equal(0, ranked.Cash);
         foreach (string accountId in (string[])["a", "b"])
-            Assert.Equal(0, Book(Unplayed(MatchModeType.LadderMatching), accountId).LadderScore ?? 0);
+        {
+            var ladder = Book(Unplayed(MatchModeType.LadderMatching), accountId);
+            Assert.Equal(0, ladder.LadderScore ?? 0);
+        }
         // The tickets that they had added.
         Assert.Equal((2 * 200, 0), (player.Get<Account>().cash, player.Get<PlayerProfile>().score ?? 0));
-        Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds,
-            idle: idle) with { Seats = [new("a", true, false, false, 0, 0),
-            new("b", true, true, false, 0, 0)] });
+        Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with
+        {
+            Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
+        });
         // Others have won the match for this player.
         Assert.Equal(new PlayerRank().stars, player.Get<PlayerRank>().stars);
         for (int i = 0; i < 3; i++) Book(Unplayed(MatchModeType.Matching));
@@ -162,18 +188,24 @@ public sealed class SettlementTests
     [InlineData(MatchModeType.CreateRoom, 6)]
     public void Match_settlement_pays_no_more_for_ten_short_matches_than_for_a_long_one(MatchModeType mode, int players)
     {
-        MatchOutcome Play(int seconds) => Match(mode, seconds: seconds) is var match
-            ? Book(match with { Heroes = [.. match.Heroes.Where((_, i) => i % (6 / players) == 0)] }) : new();
-        var (one, ten) = (Play(600), Play(60));
-        Assert.InRange(10 * ten.Coin!.Value, 1, one.Coin!.Value * 1.1);                 // allows for rounding
-        Assert.InRange(10 * ten.Xp!.Value, 1, one.Xp!.Value * 1.1);
+        var tenMinutes = Play(600);
+        var minute = Play(60);
+        Assert.InRange(10 * minute.Coin!.Value, 1, tenMinutes.Coin!.Value * 1.1);                 // allows for rounding
+        Assert.InRange(10 * minute.Xp!.Value, 1, tenMinutes.Xp!.Value * 1.1);
+
+        MatchOutcome Play(int seconds)
+        {
+            var match = Match(mode, seconds: seconds);
+            return Book(match with { Heroes = [.. match.Heroes.Where((_, i) => i % (6 / players) == 0)] });
+        }
     }
 
     [Fact]
     public void Match_settlement_refunds_tickets_if_the_match_does_not_count()
     {
         var match = Match(MatchModeType.LadderMatching, raised: 200);
-        Assert.Equal(new(), Book(match with { Heroes = match.Heroes[..5] }));               // three players against two
+        var uneven = Book(match with { Heroes = match.Heroes[..5] });               // three players against two
+        Assert.Equal(new(), uneven);
         Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200, seconds: 100), "d");
         Assert.Equal(2 * 200, player.Get<Account>().cash);
         Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200), "d");

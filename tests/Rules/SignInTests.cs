@@ -4,17 +4,22 @@ public sealed class SignInTests
 {
     readonly TestActionContext player = new()
     {
-        [SignInRewards.Class] = new { dayOne = 100, dayTwo = 150, dayThree = 200, dayFourth = 250, dayFive = 300,
-            daySix = 400,
-            daySeven = 600, firstWeekRewards = "英雄:虎妞&金币:300&皮肤:圣女_1&金币:500&金币:600&金币:800&皮肤:栗子_1" },
+        [SignInRewards.Class] = new
+        {
+            dayOne = 100, dayTwo = 150, dayThree = 200, dayFourth = 250, dayFive = 300, daySix = 400, daySeven = 600,
+            firstWeekRewards = "英雄:虎妞&金币:300&皮肤:圣女_1&金币:500&金币:600&金币:800&皮肤:栗子_1"
+        },
         [Account.Class] = new { isfirstWeekRewards = true }
     };
 
     [Fact]
     public void Sign_in_rewards_begin_with_special_gifts_and_continue_with_coins()
     {
-        string[] gifts = ["虎妞", "300", "圣女_1", "500", "600", "800", "栗子_1", "100", "150", "200", "250", "300", "400",
-            "600", "100"];
+        string[] gifts =
+        [
+            "虎妞", "300", "圣女_1", "500", "600", "800", "栗子_1",
+            "100", "150", "200", "250", "300", "400", "600", "100"
+        ];
         // A missed day isn't lost.
         for (int i = 0; i < gifts.Length; i++, player.Now = player.Now.AddDays(i == 3 ? 9 : 1))
         {
@@ -24,9 +29,9 @@ public sealed class SignInTests
                 if (i > 0 || day != 1)
                     Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSignInReward(day)));
         }
-        Assert.Equal((4300, true, true),
-            (player.Coins, player.Get<Account>().unlockHero.GetValueOrDefault("虎妞"),
-                player.Get<Account>().unlockSkins.GetValueOrDefault("栗子_1")));
+        Assert.Equal(4300, player.Coins);
+        Assert.True(player.Get<Account>().unlockHero.GetValueOrDefault("虎妞"));
+        Assert.True(player.Get<Account>().unlockSkins.GetValueOrDefault("栗子_1"));
     }
 
     [Theory]
@@ -43,8 +48,11 @@ public sealed class SignInTests
     [Fact]
     public void Sign_in_reward_becomes_coins_if_the_player_owns_the_hero()
     {
-        player[Account.Class] = new { isfirstWeekRewards = true,
-            unlockHero = new Dictionary<string, bool> { ["虎妞"] = true } };
-        Assert.Equal((new Reward(RewardKind.Coins, 500), 500), (player.Apply(new ClaimSignInReward(0)), player.Coins));
+        player[Account.Class] = new
+        {
+            isfirstWeekRewards = true, unlockHero = new Dictionary<string, bool> { ["虎妞"] = true }
+        };
+        var reward = player.Apply(new ClaimSignInReward(0));
+        Assert.Equal((new Reward(RewardKind.Coins, 500), 500), (reward, player.Coins));
     }
 }

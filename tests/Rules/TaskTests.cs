@@ -24,21 +24,22 @@ public sealed class TaskTests
         player.Now = new(2026, 12, 23, 15, 59, 0);
         CompleteTasks(("startMatch3", 2), ("killAssist30", 24));
         CompleteTasks(("startMatch3", 2), ("killAssist30", 5), ("purr", 1));
-        Assert.Equal(new TaskRewards(50, 0, 100, 1),
-            player.Apply(new ClaimTaskRewards(Today, "start_match", "kill_assist", "start_match", "nothing")));
-        Assert.Equal((CloudError.AlreadyDone, 50), (player.GetRefusal(new ClaimTaskRewards(Today, "start_match")),
-            player.Coins));
+        var rewards = player.Apply(
+            new ClaimTaskRewards(Today, "start_match", "kill_assist", "start_match", "nothing"));
+        Assert.Equal(new TaskRewards(50, 0, 100, 1), rewards);
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "start_match")));
+        Assert.Equal(50, player.Coins);
         CompleteTasks(("winMatch2", 2));
         string over = Today;
         player.Now = player.Now.AddMinutes(1);
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "win_match")));
         player.Apply(new ClaimTaskRewards(over, "win_match"));      // the player's client still shows yesterday's tasks
-        Assert.Equal((CloudError.AlreadyDone, CloudError.NotAvailable),
-            (player.GetRefusal(new ClaimTaskRewards(over, "win_match")),
-                player.GetRefusal(new ClaimTaskRewards("2026/12/01", "win_match"))));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(over, "win_match")));
+        Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimTaskRewards("2026/12/01", "win_match")));
         int before = player.Coins;
         CompleteTasks(("startMatch3", 3));
-        Assert.Equal((50, before + 50), (player.Apply(new ClaimTaskRewards(Today, "start_match")).Coins, player.Coins));
+        rewards = player.Apply(new ClaimTaskRewards(Today, "start_match"));
+        Assert.Equal((50, before + 50), (rewards.Coins, player.Coins));
     }
 
     [Theory]
@@ -48,12 +49,12 @@ public sealed class TaskTests
     public void Monthly_card_pays_each_day_until_it_expires(string end, string collected, int vouchers)
     {
         player[MonthlyCard.Class] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
-        if (vouchers == 0)
-            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "monthly_card")));
-        else
-            Assert.Equal((vouchers, CloudError.AlreadyDone),
-                (player.Apply(new ClaimTaskRewards(Today, "monthly_card")).Vouchers,
-                    player.GetRefusal(new ClaimTaskRewards(Today, "monthly_card"))));
+        if (vouchers > 0)
+        {
+            var rewards = player.Apply(new ClaimTaskRewards(Today, "monthly_card"));
+            Assert.Equal(vouchers, rewards.Vouchers);
+        }
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "monthly_card")));
         Assert.Equal(vouchers, player.Get<Account>().voucher);
     }
 
@@ -63,23 +64,31 @@ public sealed class TaskTests
     public void Monthly_card_bought_after_midnight_does_not_change_the_day_before(bool old, int days)
     {
         string before = Today;
-        if (old) player[MonthlyCard.Class] = new { startTime = Beijing.ParseDay(Today).AddDays(-29),
-            endTime = Beijing.ParseDay(Today).AddDays(1) };
+        if (old) player[MonthlyCard.Class] = new
+        {
+            startTime = Beijing.ParseDay(Today).AddDays(-29), endTime = Beijing.ParseDay(Today).AddDays(1)
+        };
         CompleteTasks(("startMatch3", 3));
         player.Now = player.Now.AddDays(days);
         CompleteTasks(("startMatch3", 3));
         player.Apply([MonthlyCard.Class],
             static context => PurchaseDelivery.Deliver(context, Products.MonthlyCard, null, null));
-        if (old) Assert.Equal(30, player.Apply(new ClaimTaskRewards(before, "monthly_card")).Vouchers);
+        if (old)
+        {
+            var rewardsOfThatDay = player.Apply(new ClaimTaskRewards(before, "monthly_card"));
+            Assert.Equal(30, rewardsOfThatDay.Vouchers);
+        }
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(before, "monthly_card")));
-        Assert.Equal(30, player.Apply(new ClaimTaskRewards(Today, "monthly_card")).Vouchers);
+        var rewards = player.Apply(new ClaimTaskRewards(Today, "monthly_card"));
+        Assert.Equal(30, rewards.Vouchers);
     }
 
     [Fact]
     public void Daily_gift_can_be_claimed_once_a_day()
     {
         int coins = player.Apply(new ClaimDailyCoins()).Count;
-        Assert.Equal((coins, CloudError.AlreadyDone), (player.Coins, player.GetRefusal(new ClaimDailyCoins())));
+        Assert.Equal(coins, player.Coins);
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimDailyCoins()));
         player.Now = player.Now.AddDays(1);
         player.Apply(new ClaimDailyCoins());
     }

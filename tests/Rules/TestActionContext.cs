@@ -28,15 +28,19 @@ sealed class TestActionContext
 
     public object this[string name] { set => SetAll(name, [value]); }
 
-    public void SetAll(string name, IEnumerable<object> all) =>
-        rows[name] = [.. all.Select((value, i) =>
-            new Row(new(name, $"{i}", 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))))];
+    public void SetAll(string name, IEnumerable<object> all) => rows[name] = [.. all.Select((value, i) =>
+    {
+        var fields = CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value));
+        return new Row(new(name, $"{i}", 0, 0, fields));
+    })];
 
     /// <summary>Loads a row from the game's data, such as <c>data/online/season.json</c>.</summary>
-    public void Load(string name, string file) =>
-        rows[name] = [new(new(name, "", 0, 0,
-            JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file)),
-                Edition.JsonOptions)!))];
+    public void Load(string name, string file)
+    {
+        string json = File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file));
+        var fields = JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json, Edition.JsonOptions)!;
+        rows[name] = [new(new(name, "", 0, 0, fields))];
+    }
 
     public Row Row(string name) => rows.GetValueOrDefault(name)?[0] ?? Velmora.Online.Row.Empty(name);
 
@@ -49,9 +53,10 @@ sealed class TestActionContext
     /// <summary>Runs a rule that only the server uses.</summary>
     public T Apply<T>(string[] classes, Func<ActionContext, T> rule)
     {
-        var context = new ActionContext(Now, Chance,
-            ((string[])[Account.Class, Prices.Class, .. classes]).Distinct()
-                .SelectMany(name => (rows.GetValueOrDefault(name) ?? [Row(name)]).Select(row => row.Copy())));
+        string[] needed = [Account.Class, Prices.Class, .. classes];
+        var copies = needed.Distinct().SelectMany(name => rows.GetValueOrDefault(name) ?? [Row(name)])
+            .Select(static row => row.Copy());
+        var context = new ActionContext(Now, Chance, copies);
         var result = rule(context);
         foreach (var row in context.ChangedRows) rows[row.Class] = [row.Copy()];
         return result;

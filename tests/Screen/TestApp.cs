@@ -13,9 +13,10 @@ sealed class TestApp : IDisposable
 
     public TestApp()
     {
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
-            silent: true) { Texts = { Language = "zh-CN" } };
-        App.Scenes.Load(Scene = new Empty());
+        var preferences = new Preferences(Path.Combine(folder.FullName, "preferences.json"));
+        App = new(preferences, silent: true) { Texts = { Language = "zh-CN" } };
+        Scene = new Empty();
+        App.Scenes.Load(Scene);
     }
 
     public App App { get; }
@@ -29,9 +30,11 @@ sealed class TestApp : IDisposable
     }
 
     /// <summary>Creates a button at a position relative to the upper left corner.</summary>
-    public static Widget Button(string id, float x, float y, float width = 100, float height = 100) =>
-        new() { Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, y),
-            Size = new(width, height), TakesTouches = true };
+    public static Widget Button(string id, float x, float y, float width = 100, float height = 100) => new()
+    {
+        Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, y), Size = new(width, height),
+        TakesTouches = true
+    };
 
     public void Dispose()
     {

@@ -29,11 +29,12 @@ public sealed class AttackTests
         var all = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => server.Enter()));
         foreach (var (player, _) in all) await player.Request(new LoadPlayer());
         var mutations = new Mutations(seed: 1);
-        await Task.WhenAll(all.Select(player => mutations.SendRequests(player.Item1, ofEach: 3)));
+        await Task.WhenAll(all.Select(player => mutations.SendRequests(player.Connection, ofEach: 3)));
         Assert.Empty(mutations.Errors);
         Assert.True(mutations.Done > mutations.Sent / 20,
             $"only {mutations.Done} of {mutations.Sent} messages were valid");
-        Assert.Equal(all[0].Item2.Id, (await all[0].Item1.Request(new FindPlayers(Id: all[0].Item2.Id))).Single()
-            .User.Id);
+        var (mimi, user) = all[0];
+        var found = await mimi.Request(new FindPlayers(Id: user.Id));
+        Assert.Equal(user.Id, found.Single().User.Id);
     }
 }

@@ -10,10 +10,7 @@ public sealed class ClockTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
         await using var clients = new TestRoomClients();
-        var (mimi, tom) = (await clients.Enter("Mimi", server.Address), await clients.Enter("Tom", server.Address));
-        mimi.Connect();
-        tom.Connect();
-        await clients.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        var (mimi, tom) = await clients.Pair(server.Address);
         mimi.Client.JoinOrCreateRoom("box", new(6) { PlayerTtl = 60_000 });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
@@ -40,17 +37,21 @@ public sealed class ClockTests
         var (mimi, user) = await server.Enter();
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
         var properties = new Properties
-            { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.HasBots, true },
-                { RoomProperties.HasStarted, true },
-                { RoomProperties.GetSideKey(user.Id), 0 } };
+        {
+            { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.HasBots, true },
+            { RoomProperties.HasStarted, true }, { RoomProperties.GetSideKey(user.Id), 0 }
+        };
         clock.Ahead = TimeSpan.FromHours(1);
         var matches = new HashSet<string>();
         for (int evening = 0; evening < 2; evening++)
         {
             var room = await mimi.Request(new JoinRoom(client, evening + 1, JoinMethod.Create,
-                RoomProperties.NameForKey("123456"),
-                Options: new(10) { Properties = properties }));
-            for (int i = 0; i < 2; i++) matches.Add((await mimi.Request(new EnterMatch(client, room.Name))).Match);
+                RoomProperties.NameForKey("123456"), Options: new(10) { Properties = properties }));
+            for (int i = 0; i < 2; i++)
+            {
+                var ticket = await mimi.Request(new EnterMatch(client, room.Name));
+                matches.Add(ticket.Match);
+            }
             await mimi.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
         }
         Assert.Equal(2, matches.Count);

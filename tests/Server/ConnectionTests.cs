@@ -26,10 +26,12 @@ public sealed class ConnectionTests
             }
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
-        var (before, broken) = (await mimi.GetAddress(), false);
-        mimi.Reconnected += () => broken = true;
+        var before = await mimi.GetAddress();
+        bool hasReconnected = false;
+        mimi.Reconnected += () => hasReconnected = true;
         await mimi.Request(new FindPlayers("nobody"));
-        Assert.Equal((before, false), (await mimi.GetAddress(), broken));
+        Assert.Equal(before, await mimi.GetAddress());
+        Assert.False(hasReconnected);
     }
 
     [Fact]
@@ -71,8 +73,7 @@ public sealed class ConnectionTests
         int seconds = 0;
         await using var neighbour = new Connection(server.Address)
         {
-            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
-            ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout, ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0
         };
         await neighbour.SignIn(DeviceKey.Create(), isNew: true);
         int before = cuts.Count;
@@ -130,7 +131,8 @@ public sealed class ConnectionTests
     public async Task Change_is_repeated_until_its_outcome_is_known()
     {
         await using var server = await TestServer.Start();
-        var (isSilent, requestCount) = (false, 0);
+        bool isSilent = false;
+        int requestCount = 0;
         await using var mimi = new Connection(server.Address)
         {
             RequestTimeout = TimeSpan.FromSeconds(4),
@@ -149,22 +151,19 @@ public sealed class ConnectionTests
         });
         isSilent = true;
         var purchase = mimi.Request(new BuyInTestShop(Products.Store[0].Key));
-        Assert.Equal(CloudError.NoResponse,
-            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)))).Code);
+        await mimi.AssertRefused(CloudError.NoResponse, new ListMail(IsNew: false));
         int given = Volatile.Read(ref requestCount);
         await Wait.Until(() => Volatile.Read(ref requestCount) > given + 1);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
         Assert.NotEmpty(await purchase);
-        Assert.Equal(1,
-            (await server.Sql<int>($"select count(*) from record where class = '{Receipt.Class}'")).Single());
+        int[] receipts = await server.Sql<int>($"select count(*) from record where class = '{Receipt.Class}'");
+        Assert.Equal([1], receipts);
 
         await server.Stop();
         // A change may still be sent until the connection is known to be dead.
         await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)));
-        Assert.Equal(CloudError.NoResponse,
-            (await Assert.ThrowsAsync<CloudException>(() =>
-                mimi.Request(new BuyInTestShop(Products.Store[0].Key)))).Code);
+        await mimi.AssertRefused(CloudError.NoResponse, new BuyInTestShop(Products.Store[0].Key));
     }
 
     [Fact]
@@ -179,8 +178,7 @@ public sealed class ConnectionTests
         Assert.Empty(await connection.Request(new ListMail(IsNew: false)));
         string session = connection.SignedIn!.Session;
         await connection.SignOut();
-        Assert.Equal(CloudError.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() =>
-            connection.Request(new ListMail(IsNew: false)))).Code);
+        await connection.AssertRefused(CloudError.NotSignedIn, new ListMail(IsNew: false));
         await Assert.ThrowsAsync<CloudException>(() => connection.Request(new ResumeSession(session)));
         Assert.Equal(user, await connection.SignIn(key));
     }
@@ -205,7 +203,8 @@ public sealed class ConnectionTests
         foreach (var player in players) await player.SignIn(DeviceKey.Create(), isNew: true);
         // From now on only one session can be resumed: the database refuses the others.
         long now = DateTimeOffset.UtcNow.ToUnixTimeMilliseconds();
-        await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
+        await server.Sql<int>(
+            $"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
         await server.Restart();
         var asked = players.Select(p => p.Request(new ListMail(IsNew: false))).ToArray();
         await Task.WhenAny(asked);
@@ -234,17 +233,25 @@ public sealed class ConnectionTests
         await using var server = await TestServer.Start();
         for (int i = 0; i < 2; i++)
         {
-            await using var connection = (await server.Enter()).Item1;
+            await using var connection = (await server.Enter()).Connection;
             await connection.Request(new BuyInTestShop(Products.Store[0].Key));
         }
         await server.Sql<int>("""
-            update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1
+            update record set updated = 1
+            where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1
             """);
         await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");
         await server.Restart();
-        async Task<long> Left() => (await server.Sql<long>("select (select count(*) from record where class = '_Session') + (select count(*) from answer)"))[0];
-        await Wait.Until(async () => await Left() <= 2);
-        Assert.Equal(2, await Left());
+        await Wait.Until(async () => await CountRows() <= 2);
+        Assert.Equal(2, await CountRows());
+
+        async Task<long> CountRows()
+        {
+            long[] rows = await server.Sql<long>("""
+                select (select count(*) from record where class = '_Session') + (select count(*) from answer)
+                """);
+            return rows.Single();
+        }
     }
 
     [Fact]
@@ -254,10 +261,12 @@ public sealed class ConnectionTests
         var connection = server.Connect();
         using var key = DeviceKey.Create();
         string challenge = await connection.Request(new GetChallenge());
+        byte[] elsewhere = key.Sign(challenge, new("http://friend:1"));
+        byte[] here = key.Sign(challenge, server.Address);
         await Assert.ThrowsAsync<CloudException>(() =>
-            connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("http://friend:1")), true)));
+            connection.Request(new SignInWithKey(key.PublicKey, elsewhere, true)));
         await Assert.ThrowsAsync<CloudException>(() =>
-            connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true)));
+            connection.Request(new SignInWithKey(key.PublicKey, here, true)));
         await Assert.ThrowsAsync<CloudException>(() => connection.Request(new SignInWithKey([1, 2], [], true)));
     }
 
@@ -285,10 +294,12 @@ public sealed class ConnectionTests
         {
             var device = server.Connect();
             using var key = DeviceKey.Create();
-            users.Add((await device.SignIn(key, "tap", new() { ["openid"] = name })).User);
-            Assert.Equal(users[^1], await device.SignIn(key));
+            var user = (await device.SignIn(key, "tap", new() { ["openid"] = name })).User;
+            users.Add(user);
+            Assert.Equal(user, await device.SignIn(key));
         }
-        Assert.Equal((users[0], false), (users[1], users[1].IsAnonymous));
+        Assert.Equal(users[0], users[1]);
+        Assert.False(users[1].IsAnonymous);
         Assert.NotEqual(users[0].Id, users[2].Id);
     }
 }

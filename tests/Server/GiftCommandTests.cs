@@ -23,8 +23,9 @@ public sealed class GiftCommandTests
     {
         await using var server = await TestServer.Start();
         await server.RunCommand("give", "everybody", "Lady Halo Lily", "Happy new year");
-        var letter = (await server.Sql<StoredRow>($"{StoredRow.SelectWhere} data->>'title' = 'Happy new year'")).Single().As<RewardForAllPlayers>();
-        Assert.Equal(new(RewardKind.Skin, 1, "圣女_1"), ClaimMailReward.GetReward(letter.ToMail()));
+        var rows = await server.Sql<StoredRow>($"{StoredRow.SelectWhere} data->>'title' = 'Happy new year'");
+        var mail = rows.Single().As<RewardForAllPlayers>().ToMail();
+        Assert.Equal(new(RewardKind.Skin, 1, "圣女_1"), ClaimMailReward.GetReward(mail));
     }
 
     [Fact]
@@ -40,23 +41,28 @@ public sealed class GiftCommandTests
             (await player.Request(new RedeemGiftCode(code))).Error;
         async Task<int> Enter(string code = "FOUR")
         {
-            players.Add((await server.Enter()).Item1);
-            await players[^1].Request(new LoadPlayer());
-            return await Try(players[^1], code);
+            var (player, _) = await server.Enter();
+            players.Add(player);
+            await player.Request(new LoadPlayer());
+            return await Try(player, code);
         }
-        Assert.Equal((int[])[0, 0, 1, 1, 0], (int[])[await Enter(), await Enter(), await Enter(), await Enter(),
-            await Enter("ONE")]);
-        foreach (var player in players) await server.ChangeRow(player.SignedIn!.User.Id,
-            static (MatchStatistics battles) => battles.matchData.totalField = 1);
-        Assert.Equal((int[])[0, 0, 100025], (int[])[await Try(players[2]), await Try(players[3]),
-            await Try(players[4])]);
+        foreach (int error in (int[])[0, 0, 1, 1]) Assert.Equal(error, await Enter());
+        Assert.Equal(0, await Enter("ONE"));
+        foreach (var player in players)
+        {
+            string id = player.SignedIn!.User.Id;
+            await server.ChangeRow(id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
+        }
+        Assert.Equal(0, await Try(players[2]));
+        Assert.Equal(0, await Try(players[3]));
+        Assert.Equal(100025, await Try(players[4]));
         clock.Passed = TimeSpan.FromHours(37);
         Assert.Equal(100008, await Try(players[4]));
     }
 
     /// <summary>
-    /// Somebody tries words with many accounts. A neighbour has played before, and types a code that the operator has
-    /// given them.
+    /// An attacker tries words with many accounts. A neighbour has played before, and types a code that the operator
+    /// has given them.
     /// </summary>
     [Fact]
     public async Task Gift_codes_cannot_be_guessed_with_many_accounts()
@@ -80,13 +86,17 @@ public sealed class GiftCommandTests
         }
         int max = Limits.WrongGiftCodes.PerAddress!.Value.Burst;
         Assert.InRange(tried, max, 2 * max);
-        Assert.Equal(0, (await neighbour.Request(new RedeemGiftCode("ONE"))).Error);
+        var result = await neighbour.Request(new RedeemGiftCode("ONE"));
+        Assert.Equal(0, result.Error);
     }
 
     [Theory]
     [InlineData("Ladi Halo", "Lady Halo")]
     [InlineData("lily", "Lady Halo Lily")]
     [InlineData("圣士", "圣女")]
-    public void Unknown_hero_or_skin_name_suggests_similar_ones(string name, string meant) =>
-        Assert.Contains(meant, Assert.Throws<FormatException>(() => Find(name)).Message.Split(": ")[1].Split(", "));
+    public void Unknown_hero_or_skin_name_suggests_similar_ones(string name, string meant)
+    {
+        var exception = Assert.Throws<FormatException>(() => Find(name));
+        Assert.Contains(meant, exception.Message.Split(": ")[1].Split(", "));
+    }
 }

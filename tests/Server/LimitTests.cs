@@ -15,18 +15,15 @@ public sealed class LimitTests
     static Dictionary<string, JsonElement> Fields(string json) =>
         JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
 
-    static async Task AssertRefused<T>(Connection connection, int code, IRequest<T> request) =>
-        Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => connection.Request(request))).Code);
-
     [Fact]
     public async Task Server_refuses_requests_that_would_harm_others()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
         static SaveSettings Write(string json) => new(PlayerSettings.Class, Fields(json));
-        await AssertRefused(mimi, CloudError.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
+        await mimi.AssertRefused(CloudError.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
         foreach (string wrong in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
-            await AssertRefused(mimi, CloudError.BadRequest, Write($$"""{"value":{{wrong}}}"""));
+            await mimi.AssertRefused(CloudError.BadRequest, Write($$"""{"value":{{wrong}}}"""));
         await mimi.Request(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
         foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim",
@@ -34,25 +31,26 @@ public sealed class LimitTests
             "Mіmi", "猫сара", "сара 1", "Ｍimi", "\uD835\uDC0Cimi", "\u1D0Dimi", "ti\u0261er",
             .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC\u180B\u2028".Select(static hidden => "Mimi" + hidden),
             "Mimi\uDB40\uDD00"])
-            await AssertRefused(mimi, CloudError.BadRequest, new Rename(name, 0));
+            await mimi.AssertRefused(CloudError.BadRequest, new Rename(name, 0));
         await mimi.Request(new LoadPlayer());
         await server.ChangeRow(user.Id, (Account account) => account.freeChangeNameCount = 9);
         foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "猫❤\uFE0F", "DJ Саша", user.Nickname])
             await mimi.Request(new Rename(name, 0));
-        await AssertRefused(mimi, CloudError.TooLarge, new SetAvatar(new('a', 1000)));
-        await AssertRefused(mimi, CloudError.TooLarge,
+        await mimi.AssertRefused(CloudError.TooLarge, new SetAvatar(new('a', 1000)));
+        await mimi.AssertRefused(CloudError.TooLarge,
             new SaveSettings(Account.Class, new Fields { ["userAvatar"] = new string('a', 20_000) }));
-        await AssertRefused(mimi, CloudError.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
-        await AssertRefused(mimi, CloudError.NotFound, new JoinChatRoom("no such room"));
-        await AssertRefused(mimi, CloudError.NotFound, new CreateConversation("nobody"));
-        await AssertRefused(mimi, CloudError.BadRequest, new GetPlayersRows(MatchHistoryEntry.Class, user.Id, "tom"));
-        await AssertRefused(mimi, CloudError.TooLarge,
+        await mimi.AssertRefused(CloudError.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
+        await mimi.AssertRefused(CloudError.NotFound, new JoinChatRoom("no such room"));
+        await mimi.AssertRefused(CloudError.NotFound, new CreateConversation("nobody"));
+        await mimi.AssertRefused(CloudError.BadRequest, new GetPlayersRows(MatchHistoryEntry.Class, user.Id, "tom"));
+        await mimi.AssertRefused(CloudError.TooLarge,
             new GetPlayersRows(PlayerRank.Class, new string[GetPlayersRows.MaxPlayers + 1]));
         foreach (string players in (string[])["7", "null", "[\"a\",null]", "[\"a\",false]"])
         {
             var body = JsonDocument.Parse($$"""{"Class":"QualifyingForm","Players":{{players}}}""").RootElement;
-            Assert.Equal(CloudError.BadRequest, (await Assert.ThrowsAsync<CloudException>(
-                () => mimi.Send(new(user.Id, nameof(GetPlayersRows), Guid.NewGuid(), body, 0, 0, "")))).Code);
+            var exception = await Assert.ThrowsAsync<CloudException>(() =>
+                mimi.Send(new(user.Id, nameof(GetPlayersRows), Guid.NewGuid(), body, 0, 0, "")));
+            Assert.Equal(CloudError.BadRequest, exception.Code);
         }
         Assert.Equal(user, await mimi.Request(new SetAvatar("")));
     }
@@ -75,8 +73,8 @@ public sealed class LimitTests
         public sealed record Part(string Long);
     }
 
-    sealed record Careful([MaxSize(5)] string Short, [MaxSize(2)] Careful.Part[] Parts, [MaxSize(3,
-        Each = 10)] Dictionary<string, int>? Counts = null)
+    sealed record Careful([MaxSize(5)] string Short, [MaxSize(2)] Careful.Part[] Parts,
+        [MaxSize(3, Each = 10)] Dictionary<string, int>? Counts = null)
     {
         public sealed record Part([MaxSize(3)] string? Word);
     }
@@ -84,16 +82,26 @@ public sealed class LimitTests
     [Fact]
     public void Request_types_must_declare_their_maximum_sizes()
     {
-        Assert.Contains("Careless.Parts",
-            Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(typeof(Careless))).Message);
-        Assert.Contains("Part.Long",
-            Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(typeof(Careless.Part))).Message);
+        AssertUndeclared("Careless.Parts", typeof(Careless));
+        AssertUndeclared("Part.Long", typeof(Careless.Part));
         SizeValidator.Check(new Careful("12345", [new("123"), new(null)], new() { ["a"] = -10 }));
-        Assert.Equal(CloudError.BadRequest,
-            Assert.Throws<CloudException>(() => SizeValidator.Check(new Careful("", [null!]))).Code);
-        foreach (var wrong in (Careful[])[new("123456", []), new("", [new(""), new(""), new("")]),
-            new("", [new("1234")]), new("", [], new() { ["a"] = -11 })])
-            Assert.Equal(CloudError.TooLarge, Assert.Throws<CloudException>(() => SizeValidator.Check(wrong)).Code);
+        AssertInvalid(CloudError.BadRequest, new("", [null!]));
+        AssertInvalid(CloudError.TooLarge, new("123456", []));
+        AssertInvalid(CloudError.TooLarge, new("", [new(""), new(""), new("")]));
+        AssertInvalid(CloudError.TooLarge, new("", [new("1234")]));
+        AssertInvalid(CloudError.TooLarge, new("", [], new() { ["a"] = -11 }));
+
+        static void AssertUndeclared(string field, Type request)
+        {
+            var exception = Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(request));
+            Assert.Contains(field, exception.Message);
+        }
+
+        static void AssertInvalid(int code, Careful request)
+        {
+            var exception = Assert.Throws<CloudException>(() => SizeValidator.Check(request));
+            Assert.Equal(code, exception.Code);
+        }
     }
 
     /// <summary>
@@ -106,10 +114,13 @@ public sealed class LimitTests
         await using var server = await TestServer.Start(new Clock());
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
         int tried = 0;
-        Task<RoomState> JoinRoom(JoinMethod method, string room) =>
-            crowd[tried++ % crowd.Length] is var (connection, _)
-                ? connection.Request(new JoinRoom(new("eu", "", connection.Id, 1), tried, method, room,
-                    Options: new(10))) : null!;
+        Task<RoomState> JoinRoom(JoinMethod method, string room)
+        {
+            var (connection, _) = crowd[tried % crowd.Length];
+            tried++;
+            var client = new RoomClientIdentity("eu", "", connection.Id, 1);
+            return connection.Request(new JoinRoom(client, tried, method, room, Options: new(10)));
+        }
         var rejection = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             while (tried < 200)
@@ -123,10 +134,12 @@ public sealed class LimitTests
         // A neighbour who hasn't tried any codes can enter a private room, lose the connection and return.
         var (mimi, _) = await server.Enter();
         for (int run = 1; run <= 3; run++)
-            await mimi.Request(new JoinRoom(new("eu", "", mimi.Id, run), run,
-                run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin,
-                RoomProperties.NameForKey("999999"),
+        {
+            var client = new RoomClientIdentity("eu", "", mimi.Id, run);
+            var how = run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin;
+            await mimi.Request(new JoinRoom(client, run, how, RoomProperties.NameForKey("999999"),
                 Options: new(10) { PlayerTtl = 60_000 }));
+        }
     }
 
     [Fact]
@@ -135,18 +148,21 @@ public sealed class LimitTests
         await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
-        int opened = 0, requestCount = 0;
+        int opened = 0;
         Task<RoomState> JoinRoom(JoinMethod method, string room) =>
-            mimi.Request(new JoinRoom(client, ++requestCount, method, room,
+            mimi.Request(new JoinRoom(client, TestMatchRoom.Next(), method, room,
                 Options: new(10) { EmptyRoomTtl = 60_000 }));
         var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             for (; opened < 100; opened++) await JoinRoom(JoinMethod.Create, "room" + opened);
         });
-        Assert.Equal((CloudError.RateLimited, true),
-            (exception.Code, opened >= Limits.NewRooms.PerAccount!.Value.Burst));
+        Assert.Equal(CloudError.RateLimited, exception.Code);
+        Assert.True(opened >= Limits.NewRooms.PerAccount!.Value.Burst);
         foreach (var method in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate])
-            Assert.False((await JoinRoom(method, "room" + (int)method)).IsNew);
+        {
+            var room = await JoinRoom(method, "room" + (int)method);
+            Assert.False(room.IsNew);
+        }
         await TestTeam.Search(Sim.MatchModeType.AIMatching, mimi);
         await server.FindSearchRoom(mimi);
     }
@@ -158,14 +174,13 @@ public sealed class LimitTests
         await using var server = await TestServer.Start(limitSpeed: .001);     // used quota practically doesn't recover
         var crowd = await Task.WhenAll(Enumerable.Range(0, Many).Select(_ => server.Enter()));
         var text = new Properties { { "text", new string('r', Properties.MaxCharacters - 100) } };
-        long requestCount = 0;
         foreach (var (connection, _) in crowd)
         {
             await JoinRoom(connection, JoinMethod.JoinOrCreate);
             await connection.Request(new UpdateRoom(Guest(connection), "box",
-                [new(++requestCount, text, IsAboutPlayer: true)]));
+                [new(TestMatchRoom.Next(), text, IsAboutPlayer: true)]));
         }
-        var mimi = crowd[0].Item1;
+        var mimi = crowd[0].Connection;
         int done = 0;
         try
         {
@@ -175,19 +190,26 @@ public sealed class LimitTests
                     await mimi.Request(new LeaveRoom(Guest(mimi), "box", KeepsSeat: true));
                     await JoinRoom(mimi, JoinMethod.Rejoin);
                 }
-                else
-                    for (int i = 0; i < 3; i++)
-                        await AssertRefused(mimi, CloudError.TooLarge, new UpdateRoom(Guest(mimi), "box",
-                            [new(++requestCount, new() { { "n", i } }), new(++requestCount, text),
-                            new(++requestCount, new() { { "more", text.Text("text") } })]));
+                else for (int i = 0; i < 3; i++) await WriteTooMuch(i);
         }
         catch (Exception exception)
             when (exception is CloudException { Code: CloudError.RateLimited } or Xunit.Sdk.XunitException) { }
         Assert.InRange(done, 5, Rounds - 1);
 
+        Task WriteTooMuch(int number)
+        {
+            RoomUpdate[] updates =
+            [
+                new(TestMatchRoom.Next(), new() { { "n", number } }),
+                new(TestMatchRoom.Next(), text),
+                new(TestMatchRoom.Next(), new() { { "more", text.Text("text") } })
+            ];
+            return mimi.AssertRefused(CloudError.TooLarge, new UpdateRoom(Guest(mimi), "box", updates));
+        }
+
         static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
         Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
-            connection.Request(new JoinRoom(Guest(connection), ++requestCount, method, "box",
+            connection.Request(new JoinRoom(Guest(connection), TestMatchRoom.Next(), method, "box",
                 Options: new(Many) { PlayerTtl = 60_000 }));
     }
 
@@ -195,7 +217,8 @@ public sealed class LimitTests
     public async Task Admission_queue_lets_running_work_continue_before_a_waiting_crowd()
     {
         const int Crowd = 2000;
-        var (admissionQueue, done) = (new AdmissionQueue(), 0);
+        var admissionQueue = new AdmissionQueue();
+        int done = 0;
         int meanwhile = await Task.Run(async () =>
         {
             for (int i = 0; i < Crowd; i++) _ = Enter();
@@ -229,12 +252,15 @@ public sealed class LimitTests
     [Fact]
     public void Silent_connections_make_room_for_new_ones_from_the_same_address()
     {
-        var (limiter, end) = (new ConnectionLimiter(new(TimeProvider.System)), new TaskCompletionSource());
+        var limiter = new ConnectionLimiter(new(TimeProvider.System));
+        var end = new TaskCompletionSource();
         var open = limiter.TrackConnections(_ => end.Task);
         UnthrottledConnection Open(string from)
         {
-            var connection = new UnthrottledConnection { ConnectionId = $"{Guid.NewGuid()}",
-                RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1) };
+            var connection = new UnthrottledConnection
+            {
+                ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1)
+            };
             _ = open(connection);
             return connection;
         }
@@ -243,12 +269,13 @@ public sealed class LimitTests
         var player = Open("2001:db8:1:100::1");
         var silent = Enumerable.Range(0, (int)Limits.AnonymousConnections.PerAddress - 1)
             .Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
-        ((Action<string?>)player.Items[typeof(ConnectionLimiter)]!)("mimi");                 // the player has signed in
+        var onSignedIn = (Action<string?>)player.Items[typeof(ConnectionLimiter)]!;
+        onSignedIn("mimi");
         var other = Open("2001:db8:1:200::1");
         Assert.DoesNotContain(silent.Append(other).Append(player), static connection => connection.IsCut);
         var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
-        Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player)
-            .Where(static connection => connection.IsCut));
+        UnthrottledConnection[] all = [.. silent, other, .. neighbours, player];
+        Assert.Equal(silent[..2], all.Where(static connection => connection.IsCut));
     }
 
     /// <summary>
@@ -257,13 +284,21 @@ public sealed class LimitTests
     [Fact]
     public void Full_server_closes_connections_of_the_account_with_the_most()
     {
-        var (backlog, cut) = (new CapacityLimiter(new("", 10, 0, 100)), new List<string>());
-        void Open(string accountId, string ipAddress) =>
-            backlog.SetSize(new(new(accountId, "", ipAddress, () => cut.Add(accountId)) { Account = accountId }), 1);
+        var backlog = new CapacityLimiter(new("", 10, 0, 100));
+        var cut = new List<string>();
+        void Open(string accountId, string ipAddress)
+        {
+            var client = new ClientConnection(accountId, "", ipAddress, () => cut.Add(accountId))
+            {
+                Account = accountId
+            };
+            backlog.SetSize(new(client), 1);
+        }
         Open("neighbour", "school");
         Open("mimi", "home");
         for (int i = 0; i < 200; i++) Open($"crowd{i / 10}", "school");
-        Assert.Equal((102, false), (cut.Count, cut.Exists(static accountId => !accountId.StartsWith("crowd"))));
+        Assert.Equal(102, cut.Count);
+        Assert.All(cut, static accountId => Assert.StartsWith("crowd", accountId));
         for (int i = 0; i < 11; i++) Open("tom", "garden");                    // an account has its own limit
         Assert.Equal(1, cut.Count(static accountId => accountId == "tom"));
     }
@@ -275,28 +310,33 @@ public sealed class LimitTests
         const int Greedy = 40;
         var turns = new FairSemaphore(1);
         var turn = await turns.Acquire("first", hasHadMuch: true);
-        var waiting = Enumerable.Range(0, 10 * Greedy).Select(static i => ($"greedy{i % Greedy}", true))
-            .Concat([("mimi", true), ("tom", false)])
-            .Select(one => (Who: one.Item1, Turn: turns.Acquire(one.Item1, one.Item2))).ToList();
+        var waiting = new List<(string Caller, Task<FairSemaphore.Permit?> Turn)>();
+        for (int i = 0; i < 10 * Greedy; i++) Acquire($"greedy{i % Greedy}", hasHadMuch: true);
+        Acquire("mimi", hasHadMuch: true);
+        Acquire("tom", hasHadMuch: false);
         var order = new List<string>();
         while (waiting.Count > 0)
         {
             turn!.Dispose();
             var next = waiting.Single(static one => one.Turn.IsCompleted);
             waiting.Remove(next);
-            order.Add(next.Who);
+            order.Add(next.Caller);
             turn = await next.Turn;
         }
         Assert.Equal((0, Greedy + 1), (order.IndexOf("tom"), order.IndexOf("mimi")));
+
+        void Acquire(string caller, bool hasHadMuch) => waiting.Add((caller, turns.Acquire(caller, hasHadMuch)));
     }
 
     [Fact]
     public async Task Hanging_call_doesnt_block_the_next_turn()
     {
-        var (turns, hanging) = (new FairSemaphore(1), new TaskCompletionSource<int>());
-        var first = turns.Run("first", TimeSpan.FromMilliseconds(50), () => hanging.Task);
-        Assert.Equal(2, await Wait.For(turns.Run("next", TimeSpan.FromMilliseconds(50),
-            static () => Task.FromResult(2))));
+        var turns = new FairSemaphore(1);
+        var hanging = new TaskCompletionSource<int>();
+        var timeout = TimeSpan.FromMilliseconds(50);
+        var first = turns.Run("first", timeout, () => hanging.Task);
+        var next = turns.Run("next", timeout, static () => Task.FromResult(2));
+        Assert.Equal(2, await Wait.For(next));
         hanging.SetResult(1);
         Assert.Equal(1, await first);
     }
@@ -340,7 +380,8 @@ public sealed class LimitTests
     [Fact]
     public void Rate_limit_spares_neighbours_at_the_same_address()
     {
-        var (clock, calls) = (new Clock(), new RateQuota("calls", new(10, 100), new(50, 500)));
+        var clock = new Clock();
+        var calls = new RateQuota("calls", new(10, 100), new(50, 500));
         var quotas = new QuotaTracker(clock);
         int CountAccepted(string accountId, int times)
         {
@@ -359,12 +400,13 @@ public sealed class LimitTests
         Assert.Equal((1, 1), (CountAccepted("mimi", 1), CountAccepted("crowd19", 1)));
     }
 
-    /// <summary>Somebody has created hundreds of accounts. Each of them requests little, but all the time.</summary>
+    /// <summary>One person has created hundreds of accounts. Each of them requests little, but all the time.</summary>
     [Fact]
     public void Many_new_accounts_stay_below_the_limit_of_their_address_and_leave_others_their_share()
     {
         const int Crowd = 300, Seconds = 120, Pause = 10;
-        var (clock, calls) = (new Clock(), new RateQuota("calls", new(10, 100), new(50, 500)));
+        var clock = new Clock();
+        var calls = new RateQuota("calls", new(10, 100), new(50, 500));
         var quotas = new QuotaTracker(clock);
         string[] crowd = [.. Enumerable.Range(0, Crowd).Select(static i => $"crowd{i}")];
         foreach (string one in crowd.Append("newcomer")) quotas.NewPlayers.Add(one, "school");
@@ -391,34 +433,40 @@ public sealed class LimitTests
     {
         const int Crowd = 300;
         var players = new ConnectedPlayers(new());
-        var (limiter, running) = (new MatchLimiter(players), new List<NetworkMatch>());
+        var limiter = new MatchLimiter(players);
+        var running = new List<NetworkMatch>();
         int Start(string account, bool hasPlayed, string ipAddress = "school")
         {
             if (!players.IsConnected(account))
-                players.Attach(new(account, "", ipAddress, static () => { }), new(account, "", "", "", "", false), "",
-                    hasPlayed);
+            {
+                var client = new ClientConnection(account, "", ipAddress, static () => { });
+                players.Attach(client, new(account, "", "", "", "", false), "", hasPlayed);
+            }
             for (int count = 0; ; count++)
             {
                 try { limiter.Check(account); }
                 catch (CloudException) { return count; }
-                running.Add(new("", [], 1, 0, false, static _ => { }, NullLogger.Instance)
-                    { ApplyChoices = static (_, _) => null!, GetPaidStake = static _ => null! });
-                limiter.Add(running[^1], account);
+                var match = new NetworkMatch("", [], 1, 0, false, static _ => { }, NullLogger.Instance)
+                {
+                    ApplyChoices = static (_, _) => null!, GetPaidStake = static _ => null!
+                };
+                running.Add(match);
+                limiter.Add(match, account);
             }
         }
 
         Assert.Equal(Limits.RunningMatches.PerAccount, Start("newcomer", hasPlayed: false, "home"));
-        Assert.Equal(Limits.RunningMatches.PerAddress, Enumerable.Range(0, Crowd)
-            .Sum(i => Start($"crowd{i}", hasPlayed: false)));
+        int crowdMatches = Enumerable.Range(0, Crowd).Sum(i => Start($"crowd{i}", hasPlayed: false));
+        Assert.Equal(Limits.RunningMatches.PerAddress, crowdMatches);
         var last = running[^1];
-        Assert.Equal((MatchLimiter.Guaranteed, 0), (Start("mimi", hasPlayed: true),
-            Start("another", hasPlayed: false)));
+        Assert.Equal(MatchLimiter.Guaranteed, Start("mimi", hasPlayed: true));
+        Assert.Equal(0, Start("another", hasPlayed: false));
         last.Close();
         Assert.Equal(1, Start("another", hasPlayed: false));
     }
 
     /// <summary>
-    /// Somebody has created all accounts that an IP address may have at once, over a few connections, and goes on.
+    /// One person has created all accounts that an IP address may have at once, over a few connections, and goes on.
     /// </summary>
     [Fact]
     public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()
@@ -439,10 +487,13 @@ public sealed class LimitTests
         Assert.True(IsAccepted(Line("from elsewhere", "home")));
         Assert.DoesNotContain(pupils, IsAccepted);
         var come = new List<string>();
-        for (int second = 0; second < 60; second++, clock.Passed += TimeSpan.FromSeconds(1))
-            come.AddRange(greedy.Concat(pupils.Where(client => !come.Contains(client.ConnectionId))).ToArray()
-                .Where(IsAccepted)
-                .Select(static client => client.ConnectionId));
+        for (int second = 0; second < 60; second++)
+        {
+            var waiting = pupils.Where(client => !come.Contains(client.ConnectionId));
+            ClientConnection[] callers = [.. greedy, .. waiting];
+            come.AddRange(callers.Where(IsAccepted).Select(static client => client.ConnectionId));
+            clock.Passed += TimeSpan.FromSeconds(1);
+        }
         Assert.Equal(pupils.Select(static client => client.ConnectionId), come.Take(pupils.Length));
         Assert.StartsWith("greedy", come[pupils.Length]);
     }
@@ -450,7 +501,8 @@ public sealed class LimitTests
     [Fact]
     public void Hourly_rate_limit_is_counted_and_displayed_correctly()
     {
-        var (clock, rooms) = (new Clock(), new RateQuota("rooms", new(3 / Rate.Hour, 3)));
+        var clock = new Clock();
+        var rooms = new RateQuota("rooms", new(3 / Rate.Hour, 3));
         var quotas = new QuotaTracker(clock);
         void Open() => quotas.Reserve(rooms, "mimi", "");
         for (int i = 0; i < 3; i++) Open();
@@ -512,8 +564,9 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         using var http = new HttpClient();
-        Assert.Equal(HttpStatusCode.NotFound,
-            (await http.PostAsync(new Uri(server.Address, "players/negotiate?negotiateVersion=1"), null)).StatusCode);
+        var address = new Uri(server.Address, "players/negotiate?negotiateVersion=1");
+        using var response = await http.PostAsync(address, null);
+        Assert.Equal(HttpStatusCode.NotFound, response.StatusCode);
     }
 
     /// <summary>The requests of several evenings, as fast as the clients can send them.</summary>
@@ -526,7 +579,7 @@ public sealed class LimitTests
         for (int i = 0; i < Evenings; i++)
         {
             await server.Restart();                 // so all clients reconnect at once
-            await Task.WhenAll(all.Select(one => Play(one.Item1, one.Item2.Id)));
+            await Task.WhenAll(all.Select(player => Play(player.Connection, player.User.Id)));
         }
 
         static async Task Play(Connection connection, string id)
@@ -558,7 +611,7 @@ public sealed class LimitTests
         await using var server = await TestServer.Start();
         var all = await Task.WhenAll(Enumerable.Range(0, Crowd).Select(_ => server.Enter()));
         await server.Restart();
-        await Task.WhenAll(all.Select(static one => one.Item1.Request(new LoadPlayer())));
+        await Task.WhenAll(all.Select(static player => player.Connection.Request(new LoadPlayer())));
     }
 
     [Fact]
@@ -569,9 +622,9 @@ public sealed class LimitTests
         using var key = DeviceKey.Create();
         string account = (await mimi.SignIn(key, isNew: true)).Id;
         for (int i = 0; i < 2 * Limits.Sessions.PerAccount; i++) await mimi.SignIn(key);
-        Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account",
-            new { account })).Count(),
-            1, Limits.Sessions.PerAccount + 1);
+        string[] sessions = await server.Sql<string>(
+            "select id from record where class = '_Session' and owner = @account", new { account });
+        Assert.InRange(sessions.Length, 1, Limits.Sessions.PerAccount + 1);
         Assert.Equal(account, (await mimi.Request(new SetAvatar(""))).Id);
     }
 
@@ -583,14 +636,15 @@ public sealed class LimitTests
     {
         const int Entries = 4500, Pieces = 490;
         const long Most = 20 << 20;
-        var row = Fields($$"""{"map":{{JsonSerializer.Serialize(Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1))}}}""");
+        var map = Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1);
+        var row = Fields($$"""{"map":{{JsonSerializer.Serialize(map)}}}""");
         var pieces = Enumerable.Range(0, Pieces).ToDictionary(static i => $"map/{i:x4}",
             static i => CloudJson.Write(i));
         long before = GC.GetAllocatedBytesForCurrentThread();
         var after = RowStore.Merge(row, pieces);
         Assert.InRange(GC.GetAllocatedBytesForCurrentThread() - before, 0, Most);
-        var map = CloudJson.Read<Dictionary<string, int>>(after["map"]);
-        Assert.Equal((Entries, 7, 1), (map.Count, map["0007"], map[$"{Pieces:x4}"]));
+        var merged = CloudJson.Read<Dictionary<string, int>>(after["map"]);
+        Assert.Equal((Entries, 7, 1), (merged.Count, merged["0007"], merged[$"{Pieces:x4}"]));
     }
 
     [Fact]
@@ -607,7 +661,7 @@ public sealed class LimitTests
                 var saved = mimi.Request(new SaveSettings(PlayerSettings.Class,
                     new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) }));
                 // If the server was busy once, the client repeats the change until the limit allows it.
-                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)                // clock: see above
+                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)     // clock: the client repeats by it
                     clock.Passed += TimeSpan.FromMinutes(1);
                 await saved;
             }
@@ -621,7 +675,8 @@ public sealed class LimitTests
     public void Backlog_disconnects_the_client_with_the_most_pending_data()
     {
         const int Most = 4, MaxPerAddress = 10, MaxTotal = 21;
-        var (backlog, closed) = (new CapacityLimiter(new("", Most, MaxPerAddress, MaxTotal)), new List<string>());
+        var backlog = new CapacityLimiter(new("", Most, MaxPerAddress, MaxTotal));
+        var closed = new List<string>();
         CapacityLimiter.Usage Begin(string name, string ipAddress, long size)
         {
             var load = new CapacityLimiter.Usage(new(name, "", ipAddress, () => closed.Add(name)) { Account = name });
@@ -659,8 +714,10 @@ public sealed class LimitTests
     [Fact]
     public async Task Unfinished_request_counts_until_it_is_complete()
     {
-        var (calls, closed) = (new CapacityLimiter(new("", 0, PerAddress: 10, All: 100)), new List<string>());
-        var (mimi, liar) = (Enter("mimi"), Enter("liar"));
+        var calls = new CapacityLimiter(new("", 0, PerAddress: 10, All: 100));
+        var closed = new List<string>();
+        var mimi = Enter("mimi");
+        var liar = Enter("liar");
         foreach (string part in (string[])["1234", "567.", "1", "2", ".1234", ".123456789."]) await mimi(part);
         await liar("12345");
         await mimi("1234.");
@@ -692,12 +749,15 @@ public sealed class LimitTests
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
-        var message = JsonSerializer.SerializeToElement(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"),
-            CloudJson.Options);
+        var message = CloudJson.Write(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
         PostedChange posted = null!;
         var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            while (true) await mimi.Send(posted = new(user.Id, nameof(WriteTo), Guid.NewGuid(), message, 0, 0, ""));
+            while (true)
+            {
+                posted = new(user.Id, nameof(WriteTo), Guid.NewGuid(), message, 0, 0, "");
+                await mimi.Send(posted);
+            }
         });
         Assert.Equal(CloudError.RateLimited, exception.Code);
         clock.Passed += TimeSpan.FromMinutes(1);
@@ -716,8 +776,9 @@ public sealed class LimitTests
         {
             await using var stranger = new Connection(server.Address) { RequestTimeout = timeout };
             var credentials = Enumerable.Range(0, 10).ToDictionary(static i => $"{i}", _ => new string('a', length));
-            return (await Assert.ThrowsAsync<CloudException>(() =>
-                stranger.Request(new SignInWithPlatform("any", credentials, [], [])))).Code;
+            var exception = await Assert.ThrowsAsync<CloudException>(() =>
+                stranger.Request(new SignInWithPlatform("any", credentials, [], [])));
+            return exception.Code;
         }
     }
 
@@ -731,8 +792,10 @@ public sealed class LimitTests
         await server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         await mimi.Request(new SendMessage(room.Id, "miau"));
         string until = CloudJson.Write(DateTime.UtcNow.AddHours(9)).GetRawText();
-        await server.Sql<int>($$"""update record set data = '{"endTime":{{until}}}' where class = 'ChatBannedForm' returning 1""");
-        await AssertRefused(mimi, CloudError.Forbidden, new SendMessage(room.Id, "miau"));
+        await server.Sql<int>($$"""
+            update record set data = '{"endTime":{{until}}}' where class = 'ChatBannedForm' returning 1
+            """);
+        await mimi.AssertRefused(CloudError.Forbidden, new SendMessage(room.Id, "miau"));
         // The moderator muted the player while the server's clock was wrong.
         long ahead = DateTimeOffset.UtcNow.AddMinutes(30).ToUnixTimeMilliseconds();
         await server.Sql<int>($"update record set updated = {ahead} where class = 'ChatBannedForm' returning 1");

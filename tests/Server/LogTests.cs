@@ -47,7 +47,8 @@ public sealed class LogTests
         var end = new CancellationTokenSource();
         await PeriodicTask.Run(() =>
         {
-            if (++times == 4) end.Cancel();
+            times++;
+            if (times == 4) end.Cancel();
             // The last failure isn't logged, because the server ends.
             return times == 3 ? Task.CompletedTask : Stumble();
         }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, Into(entries), end.Token);
@@ -84,19 +85,20 @@ public sealed class LogTests
     }
 
     /// <summary>
-    /// Somebody connects with invented host names, from several IP addresses, before the first player does.
+    /// An attacker connects with invented host names, from several IP addresses, before the first player does.
     /// </summary>
     [Fact]
     public void Log_shows_the_servers_real_host_name_among_invented_ones()
     {
-        var (entries, clock) = (new List<string>(), new Clock());
+        var entries = new List<string>();
+        var clock = new Clock();
         var names = new ServerNames("", Into(entries), clock);
         void CheckName(string name, string ipAddress) =>
             Assert.Throws<CloudException>(() => names.Check(name, ipAddress));
         for (int i = 0; i < 100; i++) CheckName($"liar{i}.example", "his");
         CheckName("cats.example", "hers");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
-        for (int i = 0; i < 100; i++) CheckName($"crowd{i}.example", $"house{i}");
+        for (int i = 0; i < 100; i++) CheckName($"crowd{i}.example", $"address{i}");
         clock.Passed += TimeSpan.FromMinutes(1);
         CheckName("mice.example", "hers");
         Assert.EndsWith("start it with --host mice.example", entries[^1]);
@@ -127,7 +129,7 @@ public sealed class LogTests
         log.CreateLogger("Orleans.Runtime.CallbackData").LogWarning("another server doesn't respond to this call");
         log.CreateLogger("Polly").LogError(new Orleans.Runtime.SiloUnavailableException("it is gone"), "nor the next");
         var kestrel = log.CreateLogger("Microsoft.AspNetCore.Server.Kestrel");
-        kestrel.LogInformation("somebody came");
+        kestrel.LogInformation("a client has connected");
         kestrel.LogWarning("the clock jumped");
         Assert.EndsWith("warning Microsoft.AspNetCore.Server.Kestrel: the clock jumped", Assert.Single(entries));
     }

@@ -22,7 +22,10 @@ sealed class MatchClock(double speed) : TimeProvider
     {
         lock (turn)
         {
-            long now = base.GetTimestamp(), end = coming > 0 ? 0 : players > 0 ? Math.Min(now, until) : now;
+            long now = base.GetTimestamp();
+            long end = now;
+            if (coming > 0) end = 0;
+            else if (players > 0) end = Math.Min(now, until);
             passed += Math.Clamp(end - last, 0, moment);
             last = now;
             return passed;
@@ -34,7 +37,14 @@ sealed class MatchClock(double speed) : TimeProvider
     {
         Change(() => coming++);
         try { return await player(); }
-        finally { Change(() => (coming, players) = (coming - 1, players + 1)); }
+        finally
+        {
+            Change(() =>
+            {
+                coming--;
+                players++;
+            });
+        }
     }
 
     public void AddPlayer() => Change(() => players++);

@@ -27,8 +27,10 @@ public sealed class OutageTests
 
         public static async Task<Connection> SignIn(params Uri[] servers)
         {
-            var connection = new Connection(servers) { Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
-                FailoverTimeout = TimeSpan.FromSeconds(1) };
+            var connection = new Connection(servers)
+            {
+                Clock = FairClock.Read, RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromSeconds(1)
+            };
             await connection.SignIn(DeviceKey.Create(), isNew: true);
             await connection.Request(new LoadPlayer());
             return connection;
@@ -55,7 +57,10 @@ public sealed class OutageTests
             for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++)
                 link.SendInput(link.Ticket.Slot, tick, (UInt128)Random.Shared.Next(5));
             if (Random.Shared.Next(20) == 0)
-                link.SendCommand(link.Ticket.Slot, tick: 0, new ShopCommand { CommodityIndex = ++Commands });
+            {
+                Commands++;
+                link.SendCommand(link.Ticket.Slot, tick: 0, new ShopCommand { CommodityIndex = Commands });
+            }
             link.Flush();
         }
 
@@ -79,19 +84,24 @@ public sealed class OutageTests
     public Task Nothing_is_lost_or_doubled_when_servers_are_killed() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var running = await ServerProcesses.Start();
-        var (machines, isShared) = (running.All, running.All.Length > 1);
+        var machines = running.All;
+        bool isShared = machines.Length > 1;
 
         var accounts = new List<Connection>();
         for (int i = 0; i < Players; i++) accounts.Add(await ConnectedPlayer.SignIn(running.From(i)));
         var players = new List<ConnectedPlayer>();
         // A match among guests, because one of strangers is called off after half a minute in which nobody is ready.
-        foreach (var (account, seat) in accounts.Zip(await TestMatchRoom.Of(accounts, MatchModeType.CreateRoom)))
+        var seats = await TestMatchRoom.Of(accounts, MatchModeType.CreateRoom);
+        foreach (var (account, seat) in accounts.Zip(seats))
             players.Add(await ConnectedPlayer.Enter(account, seat));
         bool goesOn = true;
         ConnectedPlayer Friend(int i) => players[i ^ 1];
-        var work = players.SelectMany((p, i) => (Task[])[p.SendMessages(Friend(i), () => goesOn),
-            p.Spend(() => goesOn)])
-            .ToArray();
+        var work = new List<Task>();
+        for (int i = 0; i < Players; i++)
+        {
+            work.Add(players[i].SendMessages(Friend(i), () => goesOn));
+            work.Add(players[i].Spend(() => goesOn));
+        }
 
         await ContinueWork();
         foreach (var machine in machines)
@@ -125,15 +135,14 @@ public sealed class OutageTests
         for (int i = 0; i < Players; i++)
         {
             Assert.Equal(players[i].SentMessages, Friend(i).ReceivedMessages);
-            Assert.Equal(Enumerable.Range(1, players[i].SentMessages.Count + players[i].ReceivedMessages.Count)
-                .Select(n => (long)n),
-                players[i].SentMessages.Concat(players[i].ReceivedMessages).Order());
+            long[] numbers = [.. players[i].SentMessages.Concat(players[i].ReceivedMessages).Order()];
+            Assert.Equal(Enumerable.Range(1, numbers.Length).Select(static n => (long)n), numbers);
         }
 
         foreach (var player in players)
         {
-            var row = await player.Connection.Request(new GetPlayersRows(Account.Class,
-                player.Connection.SignedIn!.User.Id));
+            string id = player.Connection.SignedIn!.User.Id;
+            var row = await player.Connection.Request(new GetPlayersRows(Account.Class, id));
             Assert.Equal(Products.Store[0].Vouchers * player.Spent, new Row(row.Single()).As<Account>().voucher);
             player.Link.Dispose();
             await player.Connection.DisposeAsync();
@@ -147,7 +156,8 @@ public sealed class OutageTests
             int[] spent = [.. players.Select(p => p.Spent)];
             bool Pays(int i) => players[i].Spent > spent[i];
             await Play(() => Ticks() >= before + 120 && Enumerable.Range(0, Players).All(Pays),
-                () => $"the match stands at {Ticks()} after {before}, {Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
+                () => $"the match stands at {Ticks()} after {before}, "
+                    + $"{Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
         }
 
         async Task During(Task task)

@@ -36,11 +36,12 @@ sealed class ServerProcess(string database, int port) : IDisposable
             RedirectStandardOutput = true, RedirectStandardError = true
         };
         if (place.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
-        var (faults, first) = (new StringBuilder(), complaint = new());
+        var errors = new StringBuilder();
+        var first = complaint = new();
         process = Process.Start(start)!;
         process.ErrorDataReceived += (_, line) =>
         {
-            faults.AppendLine(line.Data);
+            errors.AppendLine(line.Data);
             if (line.Data == null) return;
             lock (log) log.Add(line.Data);
             first.TrySetResult(line.Data);
@@ -48,7 +49,7 @@ sealed class ServerProcess(string database, int port) : IDisposable
         process.BeginErrorReadLine();
         string? output = await process.StandardOutput.ReadLineAsync();
         if (output == null) await process.WaitForExitAsync();
-        Assert.True(output?.Contains("listens"), $"the server doesn't start: {output}{faults}");
+        Assert.True(output?.Contains("listens"), $"the server doesn't start: {output}{errors}");
     }
 
     /// <summary>Ends the server as an operator does.</summary>
@@ -91,8 +92,10 @@ sealed class ServerProcesses : IAsyncDisposable
     {
         var machines = new ServerProcesses { storage = await TestServer.Start() };
         await machines.storage.Stop();
-        machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1)
-            .Select(_ => new ServerProcess(machines.storage.Database, TestServer.FreePort()))];
+        string database = machines.storage.Database;
+        int count = database.Contains('=') ? 2 : 1;
+        machines.All =
+            [.. Enumerable.Range(0, count).Select(_ => new ServerProcess(database, TestServer.FreePort()))];
         foreach (var machine in machines.All) await machine.Start();
         return machines;
     }
@@ -102,7 +105,10 @@ sealed class ServerProcesses : IAsyncDisposable
     {
         try
         {
-            await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()");
+            await storage.Sql<bool>("""
+                select pg_terminate_backend(pid) from pg_stat_activity
+                where datname = current_database() and pid <> pg_backend_pid()
+                """);
         }
         catch (Npgsql.NpgsqlException) { }
     }

@@ -16,8 +16,7 @@ public sealed class SettingsTests
         "server.conf:3: unknown setting VELMORA_DATABSE")]
     [InlineData("server.conf", "VELMORA_PORT=many", "status", "--port needs a whole number")]
     [InlineData("edition.json", "{\n \"UpdatePage\": \"\",\n \"Sever\": \"192.168.1.5\" }",
-        "--port 0 --database cats.db",
-        "edition.json:3: unknown setting Sever")]
+        "--port 0 --database cats.db", "edition.json:3: unknown setting Sever")]
     [InlineData("edition.json", "{ \"Server\": \"192.168.1.5\" ", "--port 0 --database cats.db", "edition.json:1: ")]
     [InlineData("edition.json", "{ \"Rooms\": { \"PlayerTtl\": 30000 } }", "--port 0 --database /dev/null/cats.db",
         "/dev/null")]

@@ -31,7 +31,10 @@ public sealed class StartTests
         await using var player = machine.Connect();
         await player.SignIn(DeviceKey.Create(), isNew: true);
         File.Delete(Path.Combine(place, Door));
-        await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()");
+        await storage.Sql<bool>("""
+            select pg_terminate_backend(pid) from pg_stat_activity
+            where datname = current_database() and pid <> pg_backend_pid()
+            """);
         var asked = Enumerable.Range(0, 20).Select(number => player.Request(new SetAvatar($"{number}"))).ToArray();
         await Wait.Until(() => machine.Log.Length > 3);
         await Task.Delay(3000);                             // clock: each second more requests are refused for now
@@ -50,7 +53,8 @@ public sealed class StartTests
     [Fact]
     public async Task Server_that_stops_right_after_its_start_logs_no_errors()
     {
-        var (log, folder) = (new ConcurrentQueue<string>(), Directory.CreateTempSubdirectory("velmora"));
+        var log = new ConcurrentQueue<string>();
+        var folder = Directory.CreateTempSubdirectory("velmora");
         for (int i = 0; i < 3; i++)
         {
             var server = await VelmoraServer.Start(new()
@@ -123,14 +127,17 @@ public sealed class StartTests
         await using var copy = await TestServer.Start();
         await copy.Stop();
         await copy.Sql<int>("delete from record where class = '_Silos' returning 1");
-        foreach (var (id, slot, revision, data) in await real.Sql<(string, string, long, string)>(
-            "select id, slot, revision, data from record where class = '_Silos'"))
+        var rows = await real.Sql<(string, string, long, string)>(
+            "select id, slot, revision, data from record where class = '_Silos'");
+        foreach (var (id, slot, revision, data) in rows)
             await copy.Sql<int>("""
                 insert into record (class, id, owner, slot, revision, created, updated, data)
                 values ('_Silos', @id, '', @slot, @revision, 0, 0, @data::jsonb) returning 1
                 """, new { id, slot, revision, data });
         await Wait.For(copy.Restart());
-        int[] together = await copy.Sql<int>("select (select count(*) from jsonb_object_keys(data->'All')) from record where class = '_Silos'");
+        int[] together = await copy.Sql<int>("""
+            select (select count(*) from jsonb_object_keys(data->'All')) from record where class = '_Silos'
+            """);
         Assert.Equal([1], together);
     }
 
@@ -140,9 +147,10 @@ public sealed class StartTests
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
-        await using var server = await VelmoraServer.Start(
-            new() { Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example",
-                Clock = new Clock() });
+        await using var server = await VelmoraServer.Start(new()
+        {
+            Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example", Clock = new Clock()
+        });
         int neighbours = Limits.NewAccounts.PerAddress!.Value.Burst;
         Assert.Equal(CloudError.WrongHostName, await SignIn("mice.example", from: 1));
         Assert.Equal(CloudError.RateLimited, await SignIn("cats.example", from: 1, times: neighbours + 10));
@@ -158,8 +166,9 @@ public sealed class StartTests
                 using var connection = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));
                 using var key = DeviceKey.Create();
                 string challenge = CloudJson.Read<string>((await connection.Request(new GetChallenge())).Result);
-                code = (await connection.Request(new SignInWithKey(key.PublicKey,
-                    key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
+                byte[] signature = key.Sign(challenge, new("https://" + called));
+                var response = await connection.Request(new SignInWithKey(key.PublicKey, signature, IsNew: true));
+                code = response.Code;
             }
             return code;
         }

@@ -17,9 +17,11 @@ public sealed class StatusTests
                 && (machines.All.Length == 1 || Line(machines.All[^1]) is [_, "0", ..]);
         }, () => output, "each server has its line");
 
-        string[]? Line(ServerProcess machine) =>
-            output.Split('\n').SingleOrDefault(line => line.StartsWith(machine.Address.Authority + " "))?.Split(' ',
-                StringSplitOptions.RemoveEmptyEntries);
+        string[]? Line(ServerProcess machine)
+        {
+            string? found = output.Split('\n').SingleOrDefault(l => l.StartsWith(machine.Address.Authority + " "));
+            return found?.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+        }
     }
 
     [Fact, Trait("Long", "")]
@@ -31,8 +33,8 @@ public sealed class StatusTests
         await using var database = Server.Database.Create(machines.Database);
         async Task<string> Status(TimeSpan later = default)
         {
-            string output = await database.RunTransaction(work => ServerMetrics.Read(work,
-                DateTimeOffset.UtcNow + later));
+            string output = await database.RunTransaction(work =>
+                ServerMetrics.Read(work, DateTimeOffset.UtcNow + later));
             return output.Split('\n').SingleOrDefault(line => line.StartsWith(name)) ?? "";
         }
         await Wait.Until(async () => await Status() != "");

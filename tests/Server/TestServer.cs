@@ -36,10 +36,11 @@ sealed class TestServer : IAsyncDisposable
     /// </summary>
     public static int FreePort()
     {
-        int port;
-        do port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsOfOne; while (!IsFree(port)
-            || !IsFree(port + 1));
-        return port;
+        while (true)
+        {
+            int port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsOfOne;
+            if (IsFree(port) && IsFree(port + 1)) return port;
+        }
     }
 
     static bool IsFree(int port)
@@ -75,8 +76,10 @@ sealed class TestServer : IAsyncDisposable
     /// <param name="limitSpeed">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
     public static async Task<TestServer> Start(TimeProvider? clock = null, double speed = 1, double limitSpeed = 1)
     {
-        var test = new TestServer { clock = clock ?? TimeProvider.System, matchSpeed = speed, limitSpeed = limitSpeed,
-            MatchTime = new(speed) };
+        var test = new TestServer
+        {
+            clock = clock ?? TimeProvider.System, matchSpeed = speed, limitSpeed = limitSpeed, MatchTime = new(speed)
+        };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (SharedDatabase is { } shared)
         {
@@ -109,8 +112,7 @@ sealed class TestServer : IAsyncDisposable
         server = await VelmoraServer.Start(new()
         {
             Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true,
-            StartsRoomsOnDemand = true,
-            Port = port, Edition = edition, Data = data,
+            StartsRoomsOnDemand = true, Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.GameContent.Content) : null,
             Program = program ?? Sim.Content.CodeFingerprint,
             Clock = clock, RateLimitFactor = limitSpeed, MatchSpeed = matchSpeed,
@@ -136,10 +138,11 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>Signs in a new player.</summary>
-    public async Task<(Connection, User)> Enter()
+    public async Task<(Connection Connection, User User)> Enter()
     {
         var connection = Connect();
-        return (connection, await connection.SignIn(DeviceKey.Create(), isNew: true));
+        var user = await connection.SignIn(DeviceKey.Create(), isNew: true);
+        return (connection, user);
     }
 
     /// <summary>Runs a query without going through the server.</summary>
@@ -170,10 +173,16 @@ sealed class TestServer : IAsyncDisposable
     public Task InsertRow(IEnumerable<(string Class, string Owner, object Fields, string? Id)> rows)
     {
         var ids = new IdGenerator(TimeProvider.System);
-        var values = rows.Select(row => (row.Class, Id: row.Id ?? ids.Next(), row.Owner,
-            Data: CloudJson.Write(row.Fields).GetRawText().Replace("'", "''")))
-            .Select(static row => $"('{row.Class}', '{row.Id}', '{row.Owner}', '{row.Id}', 1, 1, 1, '{row.Data}')");
-        return Sql<int>($"insert into record (class, id, owner, slot, revision, created, updated, data) values {string.Join(", ", values)} returning 1");
+        var values = rows.Select(row =>
+        {
+            string id = row.Id ?? ids.Next();
+            string data = CloudJson.Write(row.Fields).GetRawText().Replace("'", "''");
+            return $"('{row.Class}', '{id}', '{row.Owner}', '{id}', 1, 1, 1, '{data}')";
+        });
+        return Sql<int>($"""
+            insert into record (class, id, owner, slot, revision, created, updated, data)
+            values {string.Join(", ", values)} returning 1
+            """);
     }
 
     /// <summary>Adds a match as the server that runs it does.</summary>
@@ -183,14 +192,15 @@ sealed class TestServer : IAsyncDisposable
     public Task InsertSeat(string match, string player, int? paid = null) =>
         Add(player, new StoredSeat(match, paid: paid), StoredSeat.Id(match, player));
 
-    Task Add<T>(string owner, T row, string id) where T : class, IRow =>
-        DirectDatabase.RunTransaction(work => new RowStore(DirectDatabase, new(clock), clock).Add(work, owner, row,
-            id));
+    Task Add<T>(string owner, T row, string id) where T : class, IRow
+    {
+        var store = new RowStore(DirectDatabase, new(clock), clock);
+        return DirectDatabase.RunTransaction(work => store.Add(work, owner, row, id));
+    }
 
     /// <summary>
     /// Returns what is stored of a player in rows of a class, the oldest first. Without a player, it is what all
-    /// players
-    /// share.
+    /// players share.
     /// </summary>
     public async Task<T[]> GetRows<T>(string player = "") where T : class, IRow, new()
     {
@@ -223,11 +233,11 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>Changes a row that only the server uses.</summary>
     public Task Change<T>(string id, Func<T, T> change) where T : class, IRow =>
         DirectDatabase.RunTransaction(async work =>
-    {
-        var store = new RowStore(DirectDatabase, new(clock), clock);
-        var row = (await store.Lock<T>(work, id))!;
-        return await store.Replace(work, row, change(row.Read<T>()));
-    });
+        {
+            var store = new RowStore(DirectDatabase, new(clock), clock);
+            var row = (await store.Lock<T>(work, id))!;
+            return await store.Replace(work, row, change(row.Read<T>()));
+        });
 
     public async ValueTask DisposeAsync()
     {

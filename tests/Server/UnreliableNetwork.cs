@@ -11,8 +11,12 @@ static class UnreliableNetwork
         switch (number / oneIn % 3)
         {
             case 0: throw new IOException("the request is lost");
-            case 1: await send(); throw new IOException("the response is lost");
-            default: return (await Task.WhenAll(send(), send()))[1];
+            case 1:
+                await send();
+                throw new IOException("the response is lost");
+            default:
+                var responses = await Task.WhenAll(send(), send());
+                return responses[1];
         }
     }
 }

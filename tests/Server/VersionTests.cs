@@ -15,8 +15,8 @@ public sealed class VersionTests
         await using var server = await TestServer.Start();
         using var older = new DataCopy(DataFolder.Find());
         older.Replace(file, number, number + "1");
-        var answer = await server.Connect().Request(new VerifyVersion("99.0", "",
-            Sim.Content.Load(older.Root).Fingerprint));
-        Assert.Equal(isAsked, answer.code != 0);
+        string rules = Sim.Content.Load(older.Root).Fingerprint;
+        var response = await server.Connect().Request(new VerifyVersion("99.0", "", rules));
+        Assert.Equal(isAsked, response.code != 0);
     }
 }

@@ -143,7 +143,8 @@ sealed class Attacks : IAsyncDisposable
         long sent = 0;
         await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(some =>
             Task.Factory.StartNew(() => SendFrom(some), TaskCreationOptions.LongRunning)));
-        string result = $"{sent / unit} {description}, {intruders.Count(static intruder => !intruder.IsThere)} of {count} disconnected";
+        int disconnected = intruders.Count(static intruder => !intruder.IsThere);
+        string result = $"{sent / unit} {description}, {disconnected} of {count} disconnected";
         foreach (var intruder in intruders) intruder.Dispose();
         return result;
 

@@ -149,7 +149,8 @@ static class RoomTricks
     public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
     {
         string room = RoomProperties.NewName();
-        foreach (var connection in both)                   // random requests of these accounts may have blocked the other one
+        // Random requests of these accounts may have blocked the other one.
+        foreach (var connection in both)
         {
             var other = both[connection == both[0] ? 1 : 0];
             await Tricks.IsAccepted(connection, new BlockPlayer(other.SignedIn!.User.Id, false));

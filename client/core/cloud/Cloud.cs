@@ -17,7 +17,8 @@ public static class Cloud
     public static Connection Connection
     {
         get => connection.Value
-            ?? throw new InvalidOperationException("There is no connection yet: call Cloud.Open or set Cloud.Connection.");
+            ?? throw new InvalidOperationException(
+                "There is no connection yet: call Cloud.Open or set Cloud.Connection.");
         set => connection.Value = value;
     }
 

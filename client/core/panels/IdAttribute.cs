@@ -37,7 +37,7 @@ public sealed class IdAttribute(string? id = null) : Attribute
             return all.GetType().GetMethod("ToArray")!.Invoke(all, null)!;
         }
         if (field.FieldType.IsInstanceOfType(found)) return found;
-        throw new InvalidCastException(
-            $"{node.SourceFile}: \"{name}\" must be a {field.FieldType.Name}, as {field.DeclaringType!.Name} declares it");
+        throw new InvalidCastException($"{node.SourceFile}: \"{name}\" must be a {field.FieldType.Name}, "
+            + $"as {field.DeclaringType!.Name} declares it");
     }
 }

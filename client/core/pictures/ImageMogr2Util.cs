@@ -16,8 +16,10 @@ public static class ImageMogr2Util
             ImageMogrSize.SIZE_270 => 270,
             _ => 0
         };
-        return UseHttps(originUrl) + "?" + (side == 0 ? ""
-            : $"imageMogr2/auto-orient/strip/thumbnail/!{side}x{side}r/gravity/Center/crop/{side}x{side}/format/jpg/interlace/1/quality/80");
+        string address = UseHttps(originUrl) + "?";
+        if (side == 0) return address;
+        return address + $"imageMogr2/auto-orient/strip/thumbnail/!{side}x{side}r/gravity/Center/crop/{side}x{side}"
+            + "/format/jpg/interlace/1/quality/80";
     }
 
     public static string UseHttps(string url) =>

@@ -145,7 +145,8 @@ public sealed partial class UserManager
     public void ForgetAccount()
     {
         var fresh = new UserManager();
-        foreach (var field in typeof(UserManager).GetFields(BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic))
+        const BindingFlags All = BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic;
+        foreach (var field in typeof(UserManager).GetFields(All))
             if (!field.IsDefined(typeof(KeptAtSignOutAttribute))) field.SetValue(this, field.GetValue(fresh));
     }
 

@@ -100,7 +100,8 @@ public partial class TapFriendsAPI
     }
 
     /// <summary>Subscribes to changes of friends and friend requests. A later call replaces the earlier one.</summary>
-    public void AddFriendStatusChangedDelegate(Action<FriendRecord, Dictionary<string, string>> onRichPresenceChanged) =>
+    public void AddFriendStatusChangedDelegate(
+        Action<FriendRecord, Dictionary<string, string>> onRichPresenceChanged) =>
         Cloud.Connection.Subscribe<FriendNotification>(notice =>
         {
             var friend = notice.Friend;

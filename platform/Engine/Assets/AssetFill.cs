@@ -82,7 +82,7 @@ public static class AssetFill
         }
         if (type.IsClass && type != typeof(string) && data.IsObject)
             return Into(reader, Activator.CreateInstance(type)!, data);
-        reader.ReportError(data, $"{Describe(type)} is wanted here");
+        reader.ReportError(data, $"expected {Describe(type)}");
         return null;
     }
 

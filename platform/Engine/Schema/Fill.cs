@@ -153,7 +153,7 @@ public sealed unsafe partial class Shape
                 JsonTokenType.StartArray => "[ … ]",
                 _ => data.Text,
             };
-            reader.ReportError(data, $"{Example()} is wanted here, not {written}");
+            reader.ReportError(data, $"expected {Example()}, not {written}");
         }
     }
 

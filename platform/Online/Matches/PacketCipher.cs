@@ -10,8 +10,9 @@ namespace Velmora.Online;
 /// </summary>
 /// <remarks>
 /// A packet consists of its encrypted data, a tag that proves who has sent it, and its number. In a client's first
-/// packets, the match pass stands before the number and tells the server whose they are. The server encrypts hundreds of
-/// short packets for each match and second. For these, AEGIS takes a tenth of the time that <see cref="AesGcm"/> needs.
+/// packets, the match pass stands before the number and tells the server whose they are. The server encrypts hundreds
+/// of short packets for each match and second. For these, AEGIS takes a tenth of the time that <see cref="AesGcm"/>
+/// needs.
 /// </remarks>
 /// <param name="key">The first half encrypts packets to the relay, the second half packets from it.</param>
 public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)

@@ -6,7 +6,9 @@ public static class Retry
     static readonly TimeSpan second = TimeSpan.FromSeconds(1);
 
     /// <summary>
-    /// <code>var done = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), attempts: 30);</code>
+    /// <code>
+    /// var done = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), attempts: 30);
+    /// </code>
     /// Throws the last exception, or the first one that isn't temporary.
     /// </summary>
     /// <param name="attempts">The total number of attempts.</param>

@@ -29,9 +29,11 @@ public class PhysicsTests
         }
         // Both sides are reported, even if only one of them has asked for reports.
         string pair = $"{area.Index}-{walker.Index}", back = $"{walker.Index}-{area.Index}";
-        Assert.Equal([$"2 begins {pair}", $"2 begins {back}", $"3 goes on {pair}", $"3 goes on {back}",
-            $"5 begins {pair}", $"5 begins {back}"],
-            listener.Seen);
+        Assert.Equal(
+        [
+            $"2 begins {pair}", $"2 begins {back}", $"3 goes on {pair}", $"3 goes on {back}",
+            $"5 begins {pair}", $"5 begins {back}"
+        ], listener.Seen);
 
         // A new entity at the index of a destroyed one begins a new contact.
         frame.Destroy(walker);
@@ -70,10 +72,14 @@ public class PhysicsTests
         {
             var entity = Yard.AddUnit(frame, Any(-20, 40), Any(-20, 30), Any(0, 2));
             ref var body = ref frame.Get<PhysicsCollider2D>(entity);
-            if (i % 3 == 0) (body.Shape, body.Extents, frame.Get<Transform2D>(entity).Rotation) =
-                (ShapeType.Box, new(Any(0, 3), Any(0, 2)), Any(-4, 4));
-            all.Add((entity, frame.Get<Transform2D>(entity).Position, body.Radius, body.Extents,
-                frame.Get<Transform2D>(entity).Rotation));
+            ref var transform = ref frame.Get<Transform2D>(entity);
+            if (i % 3 == 0)
+            {
+                body.Shape = ShapeType.Box;
+                body.Extents = new(Any(0, 3), Any(0, 2));
+                transform.Rotation = Any(-4, 4);
+            }
+            all.Add((entity, transform.Position, body.Radius, body.Extents, transform.Rotation));
         }
         for (int i = 0; i < 200; i++)
         {

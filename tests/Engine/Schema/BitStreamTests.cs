@@ -9,8 +9,8 @@ public class BitStreamTests
     {
         foreach (string? name in (string?[])["喵", "", null])
         {
-            var back = BitStream.Read(new ToyPlayer { Name = "old" },
-                BitStream.Write(new ToyPlayer { Name = name, Strength = -7 }));
+            byte[] written = BitStream.Write(new ToyPlayer { Name = name, Strength = -7 });
+            var back = BitStream.Read(new ToyPlayer { Name = "old" }, written);
             Assert.Equal((name, -7), (back.Name, back.Strength));
         }
     }
@@ -21,8 +21,8 @@ public class BitStreamTests
         Assert.Throws<InvalidDataException>(() => BitStream.Write(new ToyPlayer { Name = new('x', 9000) }));
         byte[] written = BitStream.Write(new ToyPlayer { Name = "cat" });
         Assert.Throws<InvalidDataException>(() => BitStream.Read(new ToyPlayer(), written.AsSpan(0, 4)));
-        Assert.Throws<InvalidDataException>(() => BitStream.Read(new Numbers(),
-            BitStream.Write(new ToyPlayer { Strength = -1 })));
+        byte[] negativeCount = BitStream.Write(new ToyPlayer { Strength = -1 });
+        Assert.Throws<InvalidDataException>(() => BitStream.Read(new Numbers(), negativeCount));
     }
 
     sealed class Numbers : IWire

@@ -76,8 +76,8 @@ public class RollbackTests
     }
 
     /// <summary>
-    /// New input belongs to the first tick of a rendered frame, which is also the
-    /// first one to be late. Now and then, the client's machine freezes.
+    /// New input belongs to the first tick of a rendered frame, which is also the first one to be late. Now and then,
+    /// the client's machine freezes.
     /// </summary>
     [Theory]
     [InlineData(1, 1, 0.0)]
@@ -89,17 +89,27 @@ public class RollbackTests
         var relay = new Relay(new ToyWorld());
         var random = new Random(4);
         UInt128 press = 0;
-        using var client = new RelaySession(new SimulatedLink(relay, [1], 2, delay, jitter: delay / 3),
-            settings => ToyWorld.Setup(settings[0]), 0)
+        var link = new SimulatedLink(relay, [1], 2, delay, jitter: delay / 3);
+        using var client = new RelaySession(link, settings => ToyWorld.Setup(settings[0]), 0)
         {
-            PollInput = _ => (press, press = 0).Item1,
+            PollInput = _ =>
+            {
+                var pressed = press;
+                press = 0;
+                return pressed;
+            }
         };
-        int pressed = 0, pictures = 0;
+        int pressed = 0, renderedFrames = 0;
         while (relay.Log.Count < Ticks)
         {
-            int ticks = ++pictures % Pause == 0 ? Stall : random.Next(fewest, max + 1);
+            renderedFrames++;
+            int ticks = renderedFrames % Pause == 0 ? Stall : random.Next(fewest, max + 1);
             for (int i = 0; i < ticks; i++) relay.Close();
-            if (pictures % Pause > 5 && press == 0) press = (UInt128)(++pressed % 250 + 1);
+            if (renderedFrames % Pause > 5 && press == 0)
+            {
+                pressed++;
+                press = (UInt128)(pressed % 250 + 1);
+            }
             client.Update(ticks / 60.0);
         }
         var seen = new TickInput();
@@ -113,7 +123,7 @@ public class RollbackTests
             last = seen.Slots[0].Input;
         }
         Assert.True(arrived > pressed * .9, $"{arrived} of {pressed} presses have arrived");
-        Assert.InRange(away, 1, pictures / Pause * (Stall - Absent + 20));
+        Assert.InRange(away, 1, renderedFrames / Pause * (Stall - Absent + 20));
     }
 
     [Fact]
@@ -136,9 +146,11 @@ public class RollbackTests
         }
         Assert.InRange(foreseen.Count, Presses * .9, Presses);
 
-        RelaySession Enter(int slot, Func<int> press) =>
-            new(new SimulatedLink(relay, [1], slot, delay: 0.02), settings => ToyWorld.Setup(settings[0]),
-                slot) { PollInput = _ => (UInt128)press() };
+        RelaySession Enter(int slot, Func<int> press)
+        {
+            var link = new SimulatedLink(relay, [1], slot, delay: 0.02);
+            return new(link, settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
+        }
         static ToyInput Pressed(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
     }
 
@@ -155,16 +167,19 @@ public class RollbackTests
         const int Presses = 50, Pause = 30;
         var relay = new Relay(new ToyWorld());
         int step = 0, foreseen = 0;
-        using var player = new RelaySession(new SimulatedLink(relay, [1], 3, delay),
-            settings => ToyWorld.Setup(settings[0]), 0)
-            { PollInput = _ => (UInt128)step };
+        var link = new SimulatedLink(relay, [1], 3, delay);
+        using var player = new RelaySession(link, settings => ToyWorld.Setup(settings[0]), 0)
+        {
+            PollInput = _ => (UInt128)step
+        };
         // First, the client has to find out how far ahead it must be.
         for (int tick = -200; tick < Presses * Pause; tick++)
         {
             relay.Close();
             if (tick > 0 && tick % Pause == 0)
             {
-                player.SendCommand(0, new BirthCommand { Count = ++step });
+                step++;
+                player.SendCommand(0, new BirthCommand { Count = step });
                 int before = player.Predicted.Globals<ToyGlobals>().Born;
                 player.Update(1 / 60.0);
                 player.Update(1 / 60.0);
@@ -178,7 +193,8 @@ public class RollbackTests
         {
             relay.Log.Read(relay.Log[tick], seen);
             if (seen.Slots[0].Command is not BirthCommand birth) continue;
-            Assert.Equal(++found, birth.Count);
+            found++;
+            Assert.Equal(found, birth.Count);
             Assert.Equal((UInt128)birth.Count, seen.Slots[0].Input);
         }
         Assert.InRange(found, Presses - 1, Presses);
@@ -195,7 +211,7 @@ public class RollbackTests
         Assert.Equal("x", Packets(2, 1));
         Assert.Equal("xxx...x", Packets(3, 7));
 
-        string Packets(int input, int pictures) => string.Concat(Enumerable.Range(0, pictures).Select(_ =>
+        string Packets(int input, int frames) => string.Concat(Enumerable.Range(0, frames).Select(_ =>
         {
             pace.AddTime(1 / 60.0);
             pace.Add((UInt128)input);
@@ -254,8 +270,11 @@ public class RollbackTests
             : new RelaySession(new SimulatedLink(relay, [1], seed: 1), settings => ToyWorld.Setup(settings[0]));
         using var _ = session;
         int counted = 0, late = 0, born = 0;
-        session.Events.Subscribe<EventCounted>(this,
-            _ => (counted, late) = (counted + 1, late + (session.IsFastForwarding ? 1 : 0)));
+        session.Events.Subscribe<EventCounted>(this, _ =>
+        {
+            counted++;
+            if (session.IsFastForwarding) late++;
+        });
         session.Events.Subscribe<EventBorn>(this, _ => born++);
         if (session is ReplaySession replay)
         {

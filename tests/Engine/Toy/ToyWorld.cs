@@ -32,13 +32,21 @@ public sealed class ToyWorld : GameRules
     /// <summary>Returns a random action of a player.</summary>
     public static SlotTick CreateInput(Random random, int slot) => new()
     {
-        Input = Unsafe.BitCast<ToyInput, UInt128>(new() { Push = new(Fp.FromRaw(random.Next(-65536, 65536)),
-            Fp.FromRaw(random.Next(-65536, 65536))) }),
+        Input = CreatePush(random),
         Command = random.Next(40) == 0 ? new BirthCommand { Count = random.Next(1, 4) } : null,
-        Record = random.Next(60) == 0 ? new ToyPlayer { Name = "player " + random.Next(9),
-            Strength = random.Next(1, 5) } : null,
+        Record = random.Next(60) == 0 ? CreatePlayer(random) : null,
         Flags = (byte)(random.Next(50) == 0 ? SlotTick.NotPresent : 0),
     };
+
+    static UInt128 CreatePush(Random random)
+    {
+        var x = Fp.FromRaw(random.Next(-65536, 65536));
+        var y = Fp.FromRaw(random.Next(-65536, 65536));
+        return Unsafe.BitCast<ToyInput, UInt128>(new() { Push = new(x, y) });
+    }
+
+    static ToyPlayer CreatePlayer(Random random) =>
+        new() { Name = "player " + random.Next(9), Strength = random.Next(1, 5) };
 
     internal static void Birth(Frame frame, int slot)
     {
@@ -70,8 +78,10 @@ public sealed class ToyWorld : GameRules
         public void OnPlayerDataSet(Frame frame, int slot)
         {
             if (frame.GetRecord(slot) is ToyPlayer player)
-                frame.SetRecord(slot, new ToyPlayer { Name = player.Name,
-                    Strength = player.Strength + frame.Random.Next(0, 3) });
+                frame.SetRecord(slot, new ToyPlayer
+                {
+                    Name = player.Name, Strength = player.Strength + frame.Random.Next(0, 3)
+                });
         }
 
         public override void Update(Frame frame)

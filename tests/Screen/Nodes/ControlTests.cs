@@ -20,7 +20,8 @@ public sealed class ControlTests : IDisposable
         Assert.Equal("toggle_off", touch.Look);
 
         var bar = test.Root.Add(TestApp.Button("bar", 0, 200, 340, 60));
-        Widget fill = bar.Add(new Widget { Size = new(10, 20) }), knob = bar.Add(new Widget { Size = new(40, 40) });
+        var fill = bar.Add(new Widget { Size = new(10, 20) });
+        var knob = bar.Add(new Widget { Size = new(40, 40) });
         var slider = new Slider(bar, fill, knob);
         slider.Changed += value => changes.Add($"slider {value}");
         slider.Set(0, silent: true);
@@ -92,12 +93,15 @@ public sealed class ControlTests : IDisposable
     public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int inLine, float top,
         float pitch)
     {
-        var page = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height),
-            DesignSize = new(1600, 1000) });
+        var page = test.Root.Add(new Node
+        {
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height), DesignSize = new(1600, 1000)
+        });
         var list = page.Add(new ScrollList
-            { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, 1000), Grow = new(0, 1),
-                Step = new(200, 300),
-                Columns = 8, Count = count, CreateRow = static () => new() { Size = new(190, 290) } });
+        {
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, 1000), Grow = new(0, 1),
+            Step = new(200, 300), Columns = 8, Count = count, CreateRow = static () => new() { Size = new(190, 290) }
+        });
         test.Run(.01f);
         Assert.Equal([new(0, top), new(0, top + pitch)],
             new[] { 0, inLine }.Select(card => list.Children[card].Bounds.Position));
@@ -112,9 +116,7 @@ public sealed class ControlTests : IDisposable
         {
             Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(200, 250), Step = new(0, 100), Count = 1000,
             TakesTouches = true, ClipsToBounds = true,
-            CreateRow = () => { made++; var row = TestApp.Button("row", 0, 0,
-                200); row.Clicked += () => clicks++; return row; },
-            Bind = (_, row) => bound.Add(row)
+            CreateRow = CreateRow, Bind = (_, row) => bound.Add(row)
         });
         test.Run(.05f);
         Assert.Equal([0, 1, 2, 3], bound);
@@ -135,6 +137,14 @@ public sealed class ControlTests : IDisposable
         test.Run(.01f);
         Assert.Equal(0, list.Offset);
         Assert.Equal([0, 1], bound.Order());
+
+        Widget CreateRow()
+        {
+            made++;
+            var row = TestApp.Button("row", 0, 0, 200);
+            row.Clicked += () => clicks++;
+            return row;
+        }
     }
 
     [Fact]
@@ -186,8 +196,10 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Tabs_swap_the_looks_of_their_buttons_when_another_is_selected()
     {
-        Widget a = test.Root.Add(TestApp.Button("a", 0, 0)), b = test.Root.Add(TestApp.Button("b", 200, 0));
-        (a.Look, b.Look) = ("btn_gold_selected", "btn_blue");
+        var a = test.Root.Add(TestApp.Button("a", 0, 0));
+        var b = test.Root.Add(TestApp.Button("b", 200, 0));
+        a.Look = "btn_gold_selected";
+        b.Look = "btn_blue";
         var tabs = new Tabs([a, b]);
         test.Stage.Tap("b");
         Assert.Equal((1, "btn_blue", "btn_gold_selected"), (tabs.Chosen, a.Look, b.Look));

@@ -26,7 +26,8 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Two_fingers_press_two_buttons_independently()
     {
-        var (stick, skill) = (Add("stick", 0, 0), Add("skill", 500, 0));
+        var stick = Add("stick", 0, 0);
+        var skill = Add("skill", 500, 0);
         Finger(1, TouchPhase.Down, 50, 50);
         Finger(2, TouchPhase.Down, 550, 50);
         Assert.True(stick.IsPressed && skill.IsPressed);
@@ -93,10 +94,11 @@ public sealed class StageTests : IDisposable
     public void Double_click_never_hits_a_widget_that_has_just_appeared()
     {
         Add("card", 0, 0).Clicked += () => Add("pay", 0, 0);
-        var list = test.Root.Add(
-            new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(500, 0), Size = new(200, 250),
-                Step = new(0, 100),
-                Count = 3, CreateRow = static () => TestApp.Button("row", 0, 0, 200) });
+        var list = test.Root.Add(new ScrollList
+        {
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(500, 0), Size = new(200, 250),
+            Step = new(0, 100), Count = 3, CreateRow = static () => TestApp.Button("row", 0, 0, 200)
+        });
         list.OnTap(_ => events.Add($"{list.Count--} left"));
         foreach (float x in (float[])[50, 550])
             foreach (float pause in (float[])[.15f, .5f, .5f])
@@ -134,11 +136,15 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Node_is_scaled_about_its_pivot_together_with_its_children()
     {
-        var panel = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = new(.5f), Position = new(500, 500),
-            Size = new(200, 200), Scale = .5f,
-            Alpha = .5f });
-        var inner = panel.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(100, 100),
-            Size = new(20, 20), Alpha = .5f });
+        var panel = test.Root.Add(new Node
+        {
+            Anchor = Vector2.Zero, Pivot = new(.5f), Position = new(500, 500), Size = new(200, 200), Scale = .5f,
+            Alpha = .5f
+        });
+        var inner = panel.Add(new Node
+        {
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(100, 100), Size = new(20, 20), Alpha = .5f
+        });
         test.Stage.UpdateLayout();
         Assert.Equal(new(450, 450, 100, 100), panel.Bounds);
         Assert.Equal(new(500, 500, 10, 10), inner.Bounds);

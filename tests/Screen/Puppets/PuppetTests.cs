@@ -23,16 +23,22 @@ public sealed class PuppetTests : IDisposable
             <g id="face_happy" display="none"><rect x="45" y="25" width="10" height="5"/></g>
             <g id="mark" display="none"><rect x="0" y="0" width="5" height="5"/></g></svg>
             """);
-        Write("shared.svg", $"""{svg}><g id="shadow" data-pivot="50 90" data-plane="ground"><rect x="40" y="85" width="20" height="10"/></g></svg>""");
+        Write("shared.svg", $"""
+            {svg}>
+            <g id="shadow" data-pivot="50 90" data-plane="ground"><rect x="40" y="85" width="20" height="10"/></g></svg>
+            """);
         Write("rig.json", """
             { "fps": 10, "parents": { "shadow": "", "head": "body", "face": "head" }, "clips": {
               "idle": { "frames": 10, "loop": true, "tracks": {} },
-              "walk": { "frames": 10, "loop": true, "tracks": { "body": [ { "f": 0, "x": 0 }, { "f": 10, "x": 10, "e": "lin" } ] } } } }
+              "walk": { "frames": 10, "loop": true, "tracks": {
+                "body": [ { "f": 0, "x": 0 }, { "f": 10, "x": 10, "e": "lin" } ] } } } }
             """);
         Write("cat.json", """
             { "fps": 10, "clips": { "attack": { "frames": 4, "tracks": {
-              "body": [ { "f": 0, "x": 0, "a": 1 }, { "f": 4, "x": 40, "a": 0.5, "e": "lin" } ], "head": [ { "f": 0, "r": 90 } ],
-              "mark": [ { "f": 0, "a": 1, "z": -5 } ], "face": [ { "f": 0, "v": "face" }, { "f": 2, "v": "face_happy" } ] } } } }
+              "body": [ { "f": 0, "x": 0, "a": 1 }, { "f": 4, "x": 40, "a": 0.5, "e": "lin" } ],
+              "head": [ { "f": 0, "r": 90 } ],
+              "mark": [ { "f": 0, "a": 1, "z": -5 } ],
+              "face": [ { "f": 0, "v": "face" }, { "f": 2, "v": "face_happy" } ] } } } }
             """);
         files = new(new ArtFiles(art, Path.Combine(art, "kept")));
     }
@@ -104,8 +110,8 @@ public sealed class PuppetTests : IDisposable
             Path.Combine(folder.FullName, "heroes"));
         Assert.Equal((true, false), (art.Exists("fx/ball_1"), art.Exists("fx/ball_2")));
         Assert.True(new PuppetFiles(art).Get("fx/ball_1").Has("attack"));
-        Assert.Equal(["#ff3c93ff", "#ff00ff00"], [Middle(art.ReadParts("fx/ball").Parts[0]),
-            Middle(art.ReadParts("fx/ball_1").Parts[0])]);
+        Assert.Equal("#ff3c93ff", Middle(art.ReadParts("fx/ball").Parts[0]));
+        Assert.Equal("#ff00ff00", Middle(art.ReadParts("fx/ball_1").Parts[0]));
     }
 
     static string Middle(ArtworkPart part)

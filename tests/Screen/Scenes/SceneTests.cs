@@ -27,7 +27,11 @@ public sealed class SceneTests : IDisposable
         public override string Name => name;
         protected override void OnCreate() => steps.Add($"{name} create");
         protected override void OnStart() => steps.Add($"{name} start");
-        protected override void OnUpdate(float time) { steps.Add($"{name} update"); onUpdate?.Invoke(); }
+        protected override void OnUpdate(float time)
+        {
+            steps.Add($"{name} update");
+            onUpdate?.Invoke();
+        }
         protected override void OnDestroy() => steps.Add($"{name} destroy");
     }
 
@@ -57,9 +61,11 @@ public sealed class SceneTests : IDisposable
         scenes.Add(new LoggingScene(steps, "match", () => scenes.Load(new LoggingScene(steps, "result"))));
         // The scene is requested during an update and loaded after it. It is updated once before it is drawn.
         test.Run(.01f);
-        Assert.Equal(["menu create", "match create", "menu start", "menu update", "match start", "match update",
-            "match destroy",
-            "menu destroy", "result create", "result start", "result update"], steps);
+        Assert.Equal(
+        [
+            "menu create", "match create", "menu start", "menu update", "match start", "match update",
+            "match destroy", "menu destroy", "result create", "result start", "result update"
+        ], steps);
         Assert.Null(scenes.Find("menu"));
         Assert.Single(test.Stage.Root.Children);
     }

@@ -87,8 +87,8 @@ public sealed class AudioPlayerTests : IDisposable
     [InlineData(6, .3f, .4f)]
     public async Task Many_sounds_are_lowered_while_somebody_speaks(int sounds, float min, float max)
     {
-        File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName,
-            "a.wav"), Silence(seconds: 1));
+        var announcer = folder.CreateSubdirectory("announcer");
+        File.WriteAllBytes(Path.Combine(announcer.FullName, "a.wav"), Silence(seconds: 1));
         await speaker.Read("announcer/a");
         for (int i = 0; i < sounds; i++, speaker.Update(.05f))
             new AudioSource(speaker) { Clip = "b", Loops = true }.Play();

@@ -19,8 +19,8 @@ public sealed class PreferencesTests : IDisposable
         first.Save();
         foreach (var p in new[] { first, new Preferences(Name) })
         {
-            Assert.Equal((2, 2f, .3f, "喵\"小侠"), (p.GetInt("mode"), p.GetFloat("mode"), p.GetFloat("volume"),
-                p.GetText("name")));
+            Assert.Equal((2, 2f), (p.GetInt("mode"), p.GetFloat("mode")));
+            Assert.Equal((.3f, "喵\"小侠"), (p.GetFloat("volume"), p.GetText("name")));
             Assert.Equal((7, true, false), (p.GetInt("name", 7), p.Has("volume"), p.Has("none")));
         }
     }
@@ -39,8 +39,8 @@ public sealed class PreferencesTests : IDisposable
         second.Save();
         first.Save();
         var now = new Preferences(Name);
-        Assert.Equal((3, 2, "喵", false), (now.GetInt("volume"), now.GetInt("mode"), now.GetText("name"),
-            now.Has("old")));
+        Assert.Equal((3, 2, "喵"), (now.GetInt("volume"), now.GetInt("mode"), now.GetText("name")));
+        Assert.False(now.Has("old"));
     }
 
     [Fact]
@@ -79,8 +79,8 @@ public sealed class PreferencesTests : IDisposable
             File.WriteAllText(Name, text);
             Assert.False(new Preferences(Name).Has("mode"));
         }
-        Assert.Equal(damaged.Order(), Directory.GetFiles(Path.GetDirectoryName(Name)!).Select(File.ReadAllText)
-            .Order());
+        string[] files = Directory.GetFiles(Path.GetDirectoryName(Name)!);
+        Assert.Equal(damaged.Order(), files.Select(File.ReadAllText).Order());
     }
 
     [Fact]

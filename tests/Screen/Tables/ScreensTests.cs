@@ -7,8 +7,10 @@ namespace Velmora.Screen.Tests.Tables;
 public sealed class ScreensTests : IDisposable
 {
     const string Parts = """
-        { "styles": { "body": [28, "#2C1838", null, 0, false], "btn_gold": [34, "#FFFFFF", "#7A2E0A", 8, true] },   // comments are welcome
-          "close": { "id": "close", "at": [0, 0, 90, 90], "look": "btn_round_dark", "tap": "closes", "kids": [ { "at": [20, 20, 50, 50], "look": "close" } ] } }
+        // comments are welcome
+        { "styles": { "body": [28, "#2C1838", null, 0, false], "btn_gold": [34, "#FFFFFF", "#7A2E0A", 8, true] },
+          "close": { "id": "close", "at": [0, 0, 90, 90], "look": "btn_round_dark", "tap": "closes",
+            "kids": [ { "at": [20, 20, 50, 50], "look": "close" } ] } }
         """;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
@@ -38,9 +40,11 @@ public sealed class ScreensTests : IDisposable
     {
         Write("a", """
             { "widgets": [
-              { "id": "left", "at": [10, 20, 100, 100], "to": "lt" }, { "id": "right", "at": [1800, 960, 100, 100], "to": "rb" },
+              { "id": "left", "at": [10, 20, 100, 100], "to": "lt" },
+              { "id": "right", "at": [1800, 960, 100, 100], "to": "rb" },
               { "id": "middle", "at": [910, 0, 100, 100], "to": "t" },
-              { "id": "band", "at": [100, 500, 1720, 50], "to": "lr", "kids": [ { "id": "end", "at": [1700, 0, 20, 50], "to": "r" } ] },
+              { "id": "band", "at": [100, 500, 1720, 50], "to": "lr", "kids": [
+                { "id": "end", "at": [1700, 0, 20, 50], "to": "r" } ] },
               { "use": "close", "id": "half", "at": [600, 600, 90, 90], "to": "lt", "scale": 0.5 } ] }
             """);
         var root = Open("a", width: 2520);
@@ -59,7 +63,8 @@ public sealed class ScreensTests : IDisposable
     {
         Write("b", """
             { "parts": { "row": { "id": "row", "at": [0, 0, 200, 50], "kids": [
-                { "id": "name", "at": [0, 0, 100, 50], "text": "" }, { "id": "mark check", "at": [150, 0, 50, 50], "look": "check_on" } ] } },
+                { "id": "name", "at": [0, 0, 100, 50], "text": "" },
+                { "id": "mark check", "at": [150, 0, 50, 50], "look": "check_on" } ] } },
               "widgets": [ { "use": "close", "id": "close shut", "at": [1800, 0, 90, 90] },
                 { "id": "list", "at": [0, 100, 400, 300], "row": "row", "across": 2, "step": [210, 60],
                   "rows": [ { "name": "[Kitty]" }, { "mark": false }, { "*": { "alpha": 0.5 } } ] } ],
@@ -68,8 +73,9 @@ public sealed class ScreensTests : IDisposable
         var root = Open("b");
         var rows = root.FindAll<Widget>("row");
         Assert.Equal([new(0, 100), new(210, 100), new(0, 160)], rows.Select(r => r.Bounds.Position));
-        Assert.Equal(("Kitty", false, .5f), (rows[0].Find<Widget>("name").Text, rows[1].Find("check").Visible,
-            rows[2].Alpha));
+        Assert.Equal("Kitty", rows[0].Find<Widget>("name").Text);
+        Assert.False(rows[1].Find("check").Visible);
+        Assert.Equal(.5f, rows[2].Alpha);
         Assert.Equal("close", ((Widget)root.Find("shut").Children[0]).Look);
         Assert.False(Open("b", "empty").Find("list").Visible);
 

@@ -8,10 +8,12 @@ public sealed class TableWriterTests
     public void Formatted_screen_table_has_a_line_for_each_widget_and_the_same_content()
     {
         const string unformatted = """
-            { "about": "\u732B // no comment", "parts": { "cell": {"id":"cell","at":[0,0, 1.50,2]} },   // at the end of a line
+            { "about": "\u732B // no comment",
+              "parts": { "cell": {"id":"cell","at":[0,0, 1.50,2]} },   // at the end of a line
 
               // over the widgets
-              "widgets": [ { "id": "a", "kids": [ { "id": "b" }, { "id": "c", "set": { "x": true, "y": { "text": "" } } }, ], "hide": true },
+              "widgets": [ { "id": "a", "kids": [ { "id": "b" }, { "id": "c",
+                "set": { "x": true, "y": { "text": "" } } }, ], "hide": true },
 
                 { "row": "cell", "rows": [ {}, {} ] }, { "rows": [ { "id": "1" } ], "kids": [] } ],
               "states": { "other": { "b": false, "c": "猫" } }

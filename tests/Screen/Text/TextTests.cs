@@ -119,8 +119,9 @@ public class TextTests
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(FontFace.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false,
             isEven: isEven);
-        Assert.Equal(lines, string.Concat(block.Letters.Select((letter,
-            i) => (i > 0 && letter.X == 0 ? "|" : "") + new Rune(letter.Rune))));
+        var shown = block.Letters.Select(static (letter, i) =>
+            (i > 0 && letter.X == 0 ? "|" : "") + new Rune(letter.Rune));
+        Assert.Equal(lines, string.Concat(shown));
     }
 
     [Fact]
@@ -153,8 +154,9 @@ public class TextTests
         folder.Delete(true);
         Assert.Equal("综合", texts.Format("综合1"));
         texts.Language = "en";
-        Assert.Equal(("1410 Buy", "3 days", ""), (texts.Format("[1410 ]|购买"), texts.Format("{0}天", "3"),
-            texts.Find("没有")));
+        Assert.Equal("1410 Buy", texts.Format("[1410 ]|购买"));
+        Assert.Equal("3 days", texts.Format("{0}天", "3"));
+        Assert.Equal("", texts.Find("没有"));
     }
 
     [Theory]

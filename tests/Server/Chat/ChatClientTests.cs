@@ -7,7 +7,8 @@ public sealed class ChatClientTests
     public async Task Chat_client_receives_other_messages_when_one_room_was_closed()
     {
         await using var server = await TestServer.Start();
-        var ((mimi, _), (_, tomUser)) = (await server.Enter(), await server.Enter());
+        var (mimi, _) = await server.Enter();
+        var (_, tomUser) = await server.Enter();
         var chat = new ChatClient(mimi);
         var received = new TaskCompletionSource<string>();
         chat.OnMessage = message =>
@@ -22,7 +23,10 @@ public sealed class ChatClientTests
 
         await server.Stop();
         await server.Sql<int>("delete from record where class = '_Conversation' and id = @Id returning 1", garden);
-        const string next = "update record set revision = revision + 1 where class = '_Conversation' and id = @Id returning revision - 1";
+        const string next = """
+            update record set revision = revision + 1 where class = '_Conversation' and id = @Id
+            returning revision - 1
+            """;
         long number = (await server.Sql<long>(next, conversation)).Single();
         await server.InsertRow(StoredMessage.Class, conversation.Id, new { from = tomUser.Id, text = "miau" },
             $"{conversation.Id}-{number:x16}");
@@ -39,14 +43,12 @@ public sealed class ChatClientTests
     {
         const int Strangers = 300;
         await using var server = await TestServer.Start();
-        var ((mimi, mimiUser), (tom, _)) = (await server.Enter(), await server.Enter());
-        await tom.Request(new AskFriendship(mimiUser.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
-            FriendAnswer.Accept));
+        var (mimi, mimiUser) = await server.Enter();
+        var (tom, _) = await server.Enter();
+        await tom.Befriend(mimi);
         var conversation = (await tom.Request(new WriteTo(mimiUser.Id, IsRoom: false, "miau"))).Conversation;
         var (teamMate, _) = await server.Enter();
-        var answered = (await teamMate.Request(new WriteTo(mimiUser.Id, IsRoom: false,
-            "that was a good match"))).Conversation;
+        var answered = (await teamMate.Request(new WriteTo(mimiUser.Id, IsRoom: false, "good match"))).Conversation;
         await mimi.Request(new SendMessage(answered.Id, "it was"));
         await server.Sql<int>("update record set updated = 0 where class = '_Member' returning 1");          // long ago
         await server.InsertRow(Enumerable.Range(0, Strangers).SelectMany(i => new (string, string, object, string?)[]
@@ -73,8 +75,7 @@ public sealed class ChatClientTests
         {
             await using var connection = new Connection(server.Address)
             {
-                Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
-                ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)])
+                Clock = FairClock.Read, RequestTimeout = Wait.Timeout, ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)])
             };
             await connection.SignIn(DeviceKey.Create(), isNew: true);
             try
@@ -95,11 +96,10 @@ public sealed class ChatClientTests
     {
         int max = Limits.StrangerNotifications.Burst;
         await using var server = await TestServer.Start(new Clock());
-        var ((mimi, mimiUser), (tom, tomUser), (stranger, _)) = (await server.Enter(), await server.Enter(),
-            await server.Enter());
-        await tom.Request(new AskFriendship(mimiUser.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
-            FriendAnswer.Accept));
+        var (mimi, mimiUser) = await server.Enter();
+        var (tom, tomUser) = await server.Enter();
+        var (stranger, _) = await server.Enter();
+        await tom.Befriend(mimi);
         var received = new System.Collections.Concurrent.ConcurrentQueue<string>();
         mimi.Subscribe<MessageNotification>(notification => received.Enqueue(notification.Message.From));
         await mimi.Request(new OpenChat());
@@ -114,31 +114,40 @@ public sealed class ChatClientTests
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        var ((mimi, _), (tom, tomUser)) = (await server.Enter(), await server.Enter());
+        var (mimi, _) = await server.Enter();
+        var (tom, tomUser) = await server.Enter();
         var conversation = (await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau"))).Conversation;
         await mimi.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "hello"));
         await server.Sql<int>("update record set revision = 100 where class = '_Conversation' returning 1");
-        Assert.Equal(100,
-            (await tom.Request(new WriteTo(conversation.Name.Split('&')[0], IsRoom: false, "miau?"))).Number);
+        string mimiId = conversation.Name.Split('&')[0];
+        var message = await tom.Request(new WriteTo(mimiId, IsRoom: false, "miau?"));
+        Assert.Equal(100, message.Number);
         await tom.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "hello, too"));
         foreach (var (days, gone) in ((int, int)[])[(364, 0), (366, 1)])
         {
             Assert.Equal(["hello", "hello, too", "miau", "miau?"], await Lines());
-            Assert.Equal(gone, await database.RunTransaction(work =>
-                Conversations.Clean(work, DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds())));
+            long now = DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds();
+            int deleted = await database.RunTransaction(work => Conversations.Clean(work, now));
+            Assert.Equal(gone, deleted);
         }
         Assert.Equal(["hello", "hello, too"], await Lines());
-        Assert.Equal(1, (await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau!"))).Number);
+        message = await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau!"));
+        Assert.Equal(1, message.Number);
 
-        async Task<string[]> Lines() =>
-            [.. (await server.Sql<string>("select data->>'text' from record where class = '_Message'")).Order(StringComparer.Ordinal)];
+        async Task<string[]> Lines()
+        {
+            string[] all = await server.Sql<string>("select data->>'text' from record where class = '_Message'");
+            return [.. all.Order(StringComparer.Ordinal)];
+        }
     }
 
     [Fact]
     public async Task Chat_continues_on_one_device_after_sign_out_on_another()
     {
         await using var server = await TestServer.Start();
-        var ((mimi, _), (phone, desk)) = (await server.Enter(), (server.Connect(), server.Connect()));
+        var (mimi, _) = await server.Enter();
+        var phone = server.Connect();
+        var desk = server.Connect();
         using var key = DeviceKey.Create();
         var tom = await phone.SignIn(key, isNew: true);
         await desk.SignIn(key);
@@ -156,7 +165,8 @@ public sealed class ChatClientTests
         chats[0].Close();
         await phone.SignOut();
         var senderChat = new ChatClient(mimi);
-        await senderChat.Send(await senderChat.GetOrCreateConversation(tom.Id), "miau");
+        var conversation = await senderChat.GetOrCreateConversation(tom.Id);
+        await senderChat.Send(conversation, "miau");
         Assert.Equal("miau", await Wait.For(received.Task));
     }
 }

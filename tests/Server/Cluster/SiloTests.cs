@@ -17,13 +17,14 @@ public sealed class SiloTests
         int tries = 0;
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend =>
         {
-            if (++tries % 2 == 1) throw new IOException("no connection");
+            tries++;
+            if (tries % 2 == 1) throw new IOException("no connection");
             lend.AddSingleton(new ConnectedPlayers(new()));
         });
         using var joined = new SemaphoreSlim(0);
         silo.Rejoined += () => joined.Release();
-        Assert.Equal(CloudError.TryOtherServer,
-            (await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask())).Code);
+        var exception = await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask());
+        Assert.Equal(CloudError.TryOtherServer, exception.Code);
         await joined.WaitAsync();
         ((IFatalErrorHandler)silo).OnFatalException(this, "", null);
         await joined.WaitAsync();
@@ -105,7 +106,8 @@ public sealed class SiloTests
     {
         await using var one = await TestServer.Start();
         await using var other = await TestServer.Start();
-        Uri? cutOff = null, last = null;
+        Uri? cutOff = null;
+        Uri? last = null;
         Connection player = null!;
         player = new(one.Address, other.Address)
         {
@@ -131,7 +133,8 @@ public sealed class SiloTests
         late.Dispose();
         await using var database = Database.Create(machines.Database);
         await database.RunTransaction(work => work.Execute("""
-            update record set revision = revision + 1, data = regexp_replace(data::text, @number, '\1@9', 'g')::jsonb where class = '_Silos'
+            update record set revision = revision + 1, data = regexp_replace(data::text, @number, '\1@9', 'g')::jsonb
+            where class = '_Silos'
             """, new { number = $"(:{late.Address.Port + 1})@1" }));
         await Wait.For(late.Start());
     }
@@ -146,7 +149,8 @@ public sealed class SiloTests
         await using var machines = await ServerProcesses.Start();
         await using var database = Database.Create(machines.Database);
         Task<int> Count() => database.Read(static c => c.ExecuteScalarAsync<int>("""
-            select count(*) from record, jsonb_each(data->'All') as one where class = '_Silos' and one.value->>'Status' in ('Active', '3')
+            select count(*) from record, jsonb_each(data->'All') as one
+            where class = '_Silos' and one.value->>'Status' in ('Active', '3')
             """));
         Assert.Equal(2, await Count());
         await database.RunTransaction(static work => work.Execute("""

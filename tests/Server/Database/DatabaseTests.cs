@@ -11,7 +11,8 @@ public sealed class DatabaseTests
     [Fact]
     public async Task Damaged_database_file_is_replaced_by_its_copy()
     {
-        string folder = Directory.CreateTempSubdirectory("velmora").FullName, file = Path.Combine(folder, "test.db");
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string file = Path.Combine(folder, "test.db");
         await using (var first = Server.Database.Create(file))
         {
             await first.Initialize();
@@ -33,8 +34,9 @@ public sealed class DatabaseTests
             Assert.Equal(hasCopy, next.Damage!.BackupTime != null);
             Assert.Equal('x', (char)File.ReadAllBytes(next.Damage.DamagedFile)[0]);
             File.Delete(next.Damage.DamagedFile);
-            Assert.Equal(hasCopy ? 1 : 0, await next.Read(c =>
-                c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'")));
+            int kept = await next.Read(c =>
+                c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'"));
+            Assert.Equal(hasCopy ? 1 : 0, kept);
         }
         Directory.Delete(folder, true);
     }
@@ -64,7 +66,8 @@ public sealed class DatabaseTests
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         var database = Server.Database.Create(Path.Combine(folder, "test.db"));
         await database.Initialize();
-        var (hasStarted, mayEnd) = (new TaskCompletionSource(), new TaskCompletionSource());
+        var hasStarted = new TaskCompletionSource();
+        var mayEnd = new TaskCompletionSource();
         var reading = database.Read(async c =>
         {
             hasStarted.SetResult();
@@ -88,9 +91,9 @@ public sealed class DatabaseTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        foreach (var (id, machine, isOver) in ((string, string, bool)[])
-            [("runs", database.Machine, false), ("over", database.Machine, true), ("lost", "gone", false)])
-            await server.InsertRow(id, new(machine, "", 0, [], [], [], IsOver: isOver));
+        await server.InsertRow("runs", new(database.Machine, "", 0, [], [], []));
+        await server.InsertRow("over", new(database.Machine, "", 0, [], [], [], IsOver: true));
+        await server.InsertRow("lost", new("gone", "", 0, [], [], []));
         await database.RunTransaction(static work => work.Execute("""
             with recursive old(n) as (select 1 union all select n + 1 from old where n < 2500)
             insert into answer (account, request, reply, at) select 'mimi', cast(n as text), '', 0 from old
@@ -136,7 +139,7 @@ public sealed class DatabaseTests
         var changes = Enumerable.Range(0, 60).Select(async i =>
         {
             if (i > 0) await begun.Task;
-            var caller = new CallerContext(quotas, $"player{i % 7}", "house");
+            var caller = new CallerContext(quotas, $"player{i % 7}", "home");
             if (i % 2 > 0) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
             caller.MakeCurrent();
             await database.RunTransaction(async work =>
@@ -174,7 +177,7 @@ public sealed class DatabaseTests
 
         Task<bool> Change(string accountId, TimeProvider clock) => Task.Run(() =>
         {
-            new CallerContext(new(clock), accountId, "house").MakeCurrent();
+            new CallerContext(new(clock), accountId, "home").MakeCurrent();
             return database.RunTransaction(async _ =>
             {
                 order.Enqueue(accountId);
@@ -223,9 +226,10 @@ public sealed class DatabaseTests
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        var (one, end) = (new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler, new ManualResetEventSlim());
-        Task<T> RunOnScheduler<T>(Func<T> work) => Task.Factory.StartNew(work, CancellationToken.None,
-            TaskCreationOptions.LongRunning, one);
+        var scheduler = new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler;
+        var end = new ManualResetEventSlim();
+        Task<T> RunOnScheduler<T>(Func<T> work) =>
+            Task.Factory.StartNew(work, CancellationToken.None, TaskCreationOptions.LongRunning, scheduler);
         var begun = new TaskCompletionSource();
         var change = RunOnScheduler(() => database.RunTransaction(async work =>
         {
@@ -235,7 +239,8 @@ public sealed class DatabaseTests
             return await work.Execute("delete from answer");
         }));
         await begun.Task;
-        Assert.Equal(0, await Wait.For(database.RunTransaction(static work => work.Execute("delete from answer"))));
+        int deleted = await Wait.For(database.RunTransaction(static work => work.Execute("delete from answer")));
+        Assert.Equal(0, deleted);
         end.Set();
         await await change;
     }
@@ -246,7 +251,8 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var quotas = new QuotaTracker(TimeProvider.System);
-        var (begun, end) = (new ConcurrentQueue<string>(), new SemaphoreSlim(0));
+        var begun = new ConcurrentQueue<string>();
+        var end = new SemaphoreSlim(0);
         var greedy = Enumerable.Range(0, 20).Select(_ => Query("greedy", TimeSpan.FromHours(1))).ToArray();
         await WaitForStarted(Server.Database.MaxOverQuotaQueries);
         var modest = Query("modest", TimeSpan.Zero);
@@ -263,7 +269,7 @@ public sealed class DatabaseTests
 
         async Task Query(string accountId, TimeSpan had)
         {
-            var caller = new CallerContext(quotas, accountId, "house of " + accountId);
+            var caller = new CallerContext(quotas, accountId, "home of " + accountId);
             caller.Charge(Limits.ReadMilliseconds, had);
             caller.MakeCurrent();
             await database.Read(async _ =>

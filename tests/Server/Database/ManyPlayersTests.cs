@@ -1,3 +1,4 @@
+using System.Data.Common;
 using System.Diagnostics;
 using Dapper;
 
@@ -15,7 +16,9 @@ public sealed class ManyPlayersTests
         await using var database = Server.Database.Create(server.Database);
         var (mimi, _) = await server.Enter();
         await mimi.Request(new LoadPlayer());
-        await InsertRows("_User", """'{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'""");
+        await InsertRows("_User", """
+            '{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'
+            """);
         await InsertRows("QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
         await InsertRows("CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
         // PostgreSQL does so by itself after a minute
@@ -48,16 +51,23 @@ public sealed class ManyPlayersTests
         // many attempts counts, because other programs are running, too.
         async Task MeasureRequest<T>(IRequest<T> question)
         {
-            var (best, all) = (TimeSpan.MaxValue, TimeSpan.Zero);
-            for (int i = 0; i < 100 && best > all / 2; i++)
+            var fastestRequest = TimeSpan.MaxValue;
+            var fastestScan = TimeSpan.MaxValue;
+            for (int i = 0; i < 100 && fastestRequest > fastestScan / 2; i++)
             {
-                var reading = await Time(() => database.Read(static c =>
-                    c.ExecuteScalarAsync<long>("select count(*) from record where class = 'CompetitionRecordForm' and cast(data as text) like '%nobody%'")));
-                all = i == 0 || reading < all ? reading : all;
-                if (await Time(() => mimi.Request(question)) is var took && took < best) best = took;
+                var scan = await Time(() => database.Read(ScanPlayers));
+                if (scan < fastestScan) fastestScan = scan;
+                var request = await Time(() => mimi.Request(question));
+                if (request < fastestRequest) fastestRequest = request;
             }
-            if (best > all / 2) slow.Add($"{question} takes {best.TotalMilliseconds:0.0} ms, and reading all players {all.TotalMilliseconds:0.0}");
+            if (fastestRequest > fastestScan / 2)
+                slow.Add($"{question} takes {fastestRequest.TotalMilliseconds:0.0} ms, "
+                    + $"and reading all players {fastestScan.TotalMilliseconds:0.0}");
         }
+
+        static Task<long> ScanPlayers(DbConnection connection) => connection.ExecuteScalarAsync<long>("""
+            select count(*) from record where class = 'CompetitionRecordForm' and cast(data as text) like '%nobody%'
+            """);
 
         static async Task<TimeSpan> Time(Func<Task> work)
         {

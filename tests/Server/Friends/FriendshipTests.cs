@@ -8,8 +8,9 @@ public sealed class FriendshipTests
     public async Task Messages_of_a_blocked_player_dont_reach_the_blocker()
     {
         await using var server = await TestServer.Start();
-        var ((mimi, mimiUser), (tom, tomUser), (anna, _)) = (await server.Enter(), await server.Enter(),
-            await server.Enter());
+        var (mimi, mimiUser) = await server.Enter();
+        var (tom, tomUser) = await server.Enter();
+        var (anna, _) = await server.Enter();
         var pair = await tom.Request(new CreateConversation(mimiUser.Id));
         var garden = await tom.Request(new CreateChatRoom(ChatRoom.World.Name));
         var received = new ConcurrentQueue<string>();
@@ -20,8 +21,7 @@ public sealed class FriendshipTests
         await anna.Request(new OpenChat());
         foreach (var listener in (Connection[])[mimi, anna]) await listener.Request(new JoinChatRoom(garden.Id));
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
-        Assert.Equal(CloudError.Forbidden,
-            (await Assert.ThrowsAsync<CloudException>(() => tom.Request(new SendMessage(pair.Id, "hey")))).Code);
+        await tom.AssertRefused(CloudError.Forbidden, new SendMessage(pair.Id, "hey"));
         await tom.Request(new SendMessage(garden.Id, "hey"));
         await Wait.For(said.Task);
         await mimi.Request(new BlockPlayer(tomUser.Id, false));
@@ -34,7 +34,8 @@ public sealed class FriendshipTests
     public async Task Blocking_a_player_withdraws_the_friend_request()
     {
         await using var server = await TestServer.Start();
-        var ((mimi, _), (tom, tomUser)) = (await server.Enter(), await server.Enter());
+        var (mimi, _) = await server.Enter();
+        var (tom, tomUser) = await server.Enter();
         await mimi.Request(new AskFriendship(tomUser.Id));
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
         Assert.Empty(await tom.Request(new ListFriendRequests(0, 9)));
@@ -42,7 +43,8 @@ public sealed class FriendshipTests
         // before.
         Assert.False(await mimi.Request(new AskFriendship(tomUser.Id)));
         Assert.Empty(await tom.Request(new ListFriendRequests(0, 9)));
-        await server.Sql<int>($"update record set updated = 0 where class = '{DeclinedFriendRequest.Class}' returning 1");
+        await server.Sql<int>(
+            $"update record set updated = 0 where class = '{DeclinedFriendRequest.Class}' returning 1");
         Assert.True(await mimi.Request(new AskFriendship(tomUser.Id)));
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
         Assert.False(await mimi.Request(new AskFriendship(tomUser.Id)));
@@ -77,14 +79,18 @@ public sealed class FriendshipTests
 
         // A crowd that only sends requests displaces nobody else's.
         var crowd = Enumerable.Range(1, 1000).Select(static i => $"crowd{i}").ToArray();
-        await server.InsertRow(crowd.Select(static one => (PlayerProfile.Class, one, (object)new { nickname = one,
-            shortId = one }, (string?)one)));
-        await server.InsertRow(crowd.Select(one => (StoredFriendRequest.Class, mimiUser.Id, (object)new { other = one },
-            (string?)$"{mimiUser.Id}:{one}")));
-        for (int i = 0; i < 10; i++) await (await server.Enter()).Item1.Request(new AskFriendship(mimiUser.Id));
+        await server.InsertRow(crowd.Select(static one =>
+            (PlayerProfile.Class, one, (object)new { nickname = one, shortId = one }, (string?)one)));
+        await server.InsertRow(crowd.Select(one =>
+            (StoredFriendRequest.Class, mimiUser.Id, (object)new { other = one }, (string?)$"{mimiUser.Id}:{one}")));
+        for (int i = 0; i < 10; i++)
+        {
+            var (stranger, _) = await server.Enter();
+            await stranger.Request(new AskFriendship(mimiUser.Id));
+        }
         Assert.Equal(last, (await mimi.Request(new ListFriendRequests(0, 1))).Single().From.Id);
-        Assert.InRange((await server.Sql<int>("select count(*) from record where class = '_FriendRequest'"))[0], 1000,
-            1010);
+        int[] requests = await server.Sql<int>("select count(*) from record where class = '_FriendRequest'");
+        Assert.InRange(requests.Single(), 1000, 1010);
     }
 
     [Fact]
@@ -92,15 +98,13 @@ public sealed class FriendshipTests
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
-        var ((mimi, mimiUser), (stranger, strangerUser), (teamMate, _)) = (await server.Enter(), await server.Enter(),
-            await server.Enter());
-        var ((played, rival), (near, friend)) = (await server.Enter(), await server.Enter());
-        foreach (var (connection, other) in ((Connection, Connection)[])[(teamMate, mimi), (near, teamMate)])
-        {
-            await connection.Request(new AskFriendship(other.SignedIn!.User.Id));
-            await other.Request(new AnswerFriendRequest((await other.Request(new ListFriendRequests(0, 1))).Single().Id,
-                FriendAnswer.Accept));
-        }
+        var (mimi, mimiUser) = await server.Enter();
+        var (stranger, strangerUser) = await server.Enter();
+        var (teamMate, _) = await server.Enter();
+        var (played, rival) = await server.Enter();
+        var (near, friend) = await server.Enter();
+        await teamMate.Befriend(mimi);
+        await near.Befriend(teamMate);
         foreach (string player in (string[])[mimiUser.Id, rival.Id])
             await server.InsertRow(MatchOutcome.Class, player, new { Coin = 1 }, StoredSeat.Id("match", player));
         foreach (var connection in (Connection[])[stranger, played, near])
@@ -119,7 +123,8 @@ public sealed class FriendshipTests
     public async Task A_declined_or_withdrawn_request_comes_again_without_a_notice_and_can_be_accepted(bool isWithdrawn)
     {
         await using var server = await TestServer.Start();
-        var ((mimi, mimiUser), (tom, tomUser)) = (await server.Enter(), await server.Enter());
+        var (mimi, mimiUser) = await server.Enter();
+        var (tom, tomUser) = await server.Enter();
         int notices = 0;
         mimi.Subscribe<FriendNotification>(notice => notices += notice.Event == FriendEvent.RequestReceived ? 1 : 0);
         await tom.Request(new AskFriendship(mimiUser.Id));
@@ -129,8 +134,11 @@ public sealed class FriendshipTests
                 await tom.Request(new BlockPlayer(mimiUser.Id, isBlocked));
             Assert.Empty(await mimi.Request(new ListDeclinedRequests(0, 9)));
         }
-        else await mimi.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id),
-            FriendAnswer.Decline));
+        else
+        {
+            string id = FriendRequest.GetId(mimiUser.Id, tomUser.Id);
+            await mimi.Request(new AnswerFriendRequest(id, FriendAnswer.Decline));
+        }
         await tom.Request(new AskFriendship(mimiUser.Id));
         Assert.Empty(await mimi.Request(new ListFriendRequests(0, 9)));
         var request = Assert.Single(await mimi.Request(new ListDeclinedRequests(0, 9)));
@@ -145,15 +153,19 @@ public sealed class FriendshipTests
     public async Task Answered_friend_request_updates_the_players_other_device()
     {
         await using var server = await TestServer.Start();
-        await using Connection desk = server.Connect(), phone = server.Connect();
+        await using var desk = server.Connect();
+        await using var phone = server.Connect();
         using var key = DeviceKey.Create();
         var mimiUser = await desk.SignIn(key, isNew: true);
         await phone.SignIn(key);
         var received = new ConcurrentQueue<(FriendEvent, string)>();
         phone.Subscribe<FriendNotification>(notice => received.Enqueue((notice.Event, notice.Friend.User.Id)));
-        foreach (var (answer, ends) in ((FriendAnswer?, FriendEvent)[])
-            [(FriendAnswer.Accept, FriendEvent.Added), (FriendAnswer.Decline, FriendEvent.FriendshipEnded),
-                (null, FriendEvent.FriendshipEnded)])
+        (FriendAnswer?, FriendEvent)[] answers =
+        [
+            (FriendAnswer.Accept, FriendEvent.Added), (FriendAnswer.Decline, FriendEvent.FriendshipEnded),
+            (null, FriendEvent.FriendshipEnded)
+        ];
+        foreach (var (answer, ends) in answers)
         {
             var (tom, tomUser) = await server.Enter();
             await tom.Request(new AskFriendship(mimiUser.Id));

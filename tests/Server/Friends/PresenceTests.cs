@@ -14,7 +14,8 @@ public sealed class PresenceTests
         players.LastConnectionClosed += gone.Add;
         var mimi = new User("mimi", "Mimi", "", "", "", false);
         ClientConnection CreateConnection(string connection) => new(connection, "", "", static () => { });
-        var (broken, next) = (CreateConnection("1"), CreateConnection("2"));
+        var broken = CreateConnection("1");
+        var next = CreateConnection("2");
         players.OnDisconnected(broken);
         players.Attach(broken, mimi, "");            // comes late, because the database was slow
         Assert.False(players.IsConnected("mimi"));
@@ -37,12 +38,7 @@ public sealed class PresenceTests
         await silo.Join();
         int begun = 0;
         var before = Enumerable.Range(0, PostgresDatabase.MaxOverQuotaChanges)
-            .Select(_ => RunAsCaller("greedy", debt: 100, () => database.RunTransaction(async _ =>
-        {
-            Interlocked.Increment(ref begun);
-            await end.Task;
-            return true;
-        }))).ToArray();
+            .Select(_ => RunAsCaller("greedy", debt: 100, RunLongTransaction)).ToArray();
         await Wait.Until(() => Volatile.Read(ref begun) == before.Length);
         var greedy = Enumerable.Range(0, 20).Select(i => UpdatePresence($"greedy{i}", debt: 100)).ToArray();
         await Task.WhenAll(Enumerable.Range(0, 50).Select(i => UpdatePresence($"modest{i}", debt: 0)));
@@ -50,12 +46,19 @@ public sealed class PresenceTests
         end.SetResult();
         await Task.WhenAll([.. before, .. greedy]);
 
+        Task RunLongTransaction() => database.RunTransaction(async _ =>
+        {
+            Interlocked.Increment(ref begun);
+            await end.Task;
+            return true;
+        });
+
         Task UpdatePresence(string accountId, int debt) =>
             RunAsCaller(accountId, debt, () => presences.Set(accountId, new(Online: true)));
 
         async Task RunAsCaller(string accountId, int debt, Func<Task> work)
         {
-            var caller = new CallerContext(quotas, accountId, "house of " + accountId);
+            var caller = new CallerContext(quotas, accountId, "home of " + accountId);
             for (int i = 0; i < debt; i++) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
             caller.MakeCurrent();
             await work();
@@ -113,9 +116,7 @@ public sealed class PresenceTests
         using var key = DeviceKey.Create();
         var tom = await desk.SignIn(key, isNew: true);
         await phone.SignIn(key);
-        await desk.Request(new AskFriendship(user.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
-            FriendAnswer.Accept));
+        await desk.Befriend(mimi);
         foreach (var device in (Connection[])[mimi, desk, phone]) await device.Request(new SetPresence(true));
         var received = new[] { desk, phone }.Select(device => WaitForKey(device, "status")).ToArray();
         await mimi.Request(new SetPresence(Keys: new() { ["status"] = "plays" }));
@@ -149,16 +150,15 @@ public sealed class PresenceTests
     public async Task Friend_stays_online_while_moving_between_servers()
     {
         await using var machines = await ServerProcesses.Start();
-        var (here, there) = (machines.All[^1], machines.All[0]);
+        var here = machines.All[^1];
+        var there = machines.All[0];
         await using var mimi = here.Connect();
         await using var tom = here.Connect();
         var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
         using var key = DeviceKey.Create();
         var earlier = there.Connect();
         var friend = await earlier.SignIn(key, isNew: true);
-        await earlier.Request(new AskFriendship(user.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
-            FriendAnswer.Accept));
+        await earlier.Befriend(mimi);
         await mimi.Request(new SetPresence(true));
         var received = new List<FriendEvent>();
         mimi.Subscribe<FriendNotification>(notice =>
@@ -182,17 +182,23 @@ public sealed class PresenceTests
             await again.SignIn(key);
             await again.Request(new SetPresence(true, new() { ["status"] = "there" }));
             // Mimi's server knows it, too.
-            await Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single()
-                .RichPresence!.ContainsKey("status"));
+            await Wait.Until(async () => (await GetFriend()).RichPresence!.ContainsKey("status"));
             await tom.DisposeAsync();
             there.Dispose();
         }
         await Until(false);
         Assert.Equal([FriendEvent.Online, FriendEvent.Offline], received);
 
-        Task Until(bool isOnline) =>
-            Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().Online == isOnline
-            && received.Count > 0 && received[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline),
-                description: $"online: {isOnline}");
+        async Task<FriendRecord> GetFriend() => (await mimi.Request(new ListFriends(0, 10))).Single();
+
+        Task Until(bool isOnline)
+        {
+            var expected = isOnline ? FriendEvent.Online : FriendEvent.Offline;
+            return Wait.Until(async () =>
+            {
+                var friend = await GetFriend();
+                return friend.Online == isOnline && received.Count > 0 && received[^1] == expected;
+            }, description: $"online: {isOnline}");
+        }
     }
 }

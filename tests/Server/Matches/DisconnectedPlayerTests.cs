@@ -22,9 +22,12 @@ public sealed class DisconnectedPlayerTests
     /// </summary>
     static bool IsAway(int seat, Frame frame) => (seat, frame.Global.Status, (int)frame.Global.GameTime) switch
     {
-        (0, GamePlayStatus.Lobby, _) or (1, GamePlayStatus.Prepare, _) or (2, GamePlayStatus.Game, < 15) => true,
-        (3, GamePlayStatus.Game, >= 15 and < 30) or (4, GamePlayStatus.Game, >= 30 and < 45) or (5, GamePlayStatus.Game,
-            >= 50) => true,
+        (0, GamePlayStatus.Lobby, _) => true,
+        (1, GamePlayStatus.Prepare, _) => true,
+        (2, GamePlayStatus.Game, < 15) => true,
+        (3, GamePlayStatus.Game, >= 15 and < 30) => true,
+        (4, GamePlayStatus.Game, >= 30 and < 45) => true,
+        (5, GamePlayStatus.Game, >= 50) => true,
         _ => false
     };
 
@@ -35,8 +38,10 @@ public sealed class DisconnectedPlayerTests
     {
         var matches = new TheoryData<MatchModeType, int> { { MatchModeType.CreateRoom, 4 } };
         foreach (var type in Enum.GetValues<MatchModeType>())
-            if (MatchMode.Of(type) is var mode && mode.Rewards.HasFlag(MatchRewards.Match))
-                matches.Add(type, mode.Seats - mode.MaxSpectators);
+        {
+            var mode = MatchMode.Of(type);
+            if (mode.Rewards.HasFlag(MatchRewards.Match)) matches.Add(type, mode.Seats - mode.MaxSpectators);
+        }
         return matches;
     }
 
@@ -52,20 +57,27 @@ public sealed class DisconnectedPlayerTests
         {
             (accounts[i], var user) = await server.Enter();
             await accounts[i].Request(new LoadPlayer());
-            await server.ChangeRow(user.Id, "UserForm",
-                new() { ["userName"] = "cat " + i, ["cash"] = 1000,
-                    ["unlockHero"] = new Fields { [heroes[i].HeroName] = true } });
-            await server.ChangeRow<HeirloomInventory>(user.Id,
-                inventory => (inventory.infos, inventory.inheritPageInfos) =
-                    ([new() { id = piece.PieceId, level = i + 1 }],
-                    [new() { ids = [piece.PieceId] }]));
+            await server.ChangeRow(user.Id, "UserForm", new()
+            {
+                ["userName"] = "cat " + i, ["cash"] = 1000,
+                ["unlockHero"] = new Fields { [heroes[i].HeroName] = true }
+            });
+            await server.ChangeRow<HeirloomInventory>(user.Id, inventory =>
+            {
+                inventory.infos = [new() { id = piece.PieceId, level = i + 1 }];
+                inventory.inheritPageInfos = [new() { ids = [piece.PieceId] }];
+            });
         }
-        using var match = new TestedMatch(server, accounts, await TestMatchRoom.Of(accounts, mode), heroes);
+        var seats = await TestMatchRoom.Of(accounts, mode);
+        using var match = new TestedMatch(server, accounts, seats, heroes);
         await match.Play(isReadyAsked: MatchMode.Of(mode).Opponents == Opponents.Strangers);
 
         for (int i = 0; i < playerCount; i++)
-            if ((await match.Reward(i)).Result is var outcome && !(outcome.Coin > 0))
+        {
+            var outcome = (await match.Reward(i)).Result;
+            if (!(outcome.Coin > 0))
                 Assert.Fail($"player {i} has got {outcome}: {await server.GetOnlyRow<MatchResult>()}");
+        }
         Assert.Equal(match.Frame.Checksum(), server.LastChecksum);
         var result = await server.GetOnlyRow<MatchResult>();
         for (int i = 0; i < playerCount; i++)
@@ -102,7 +114,8 @@ public sealed class DisconnectedPlayerTests
         public async Task Play(bool isReadyAsked)
         {
             int first = isReadyAsked ? 0 : 1;
-            (await Task.WhenAll(Enumerable.Range(first, accounts.Length - first).Select(Enter))).CopyTo(players, first);
+            var entered = await Task.WhenAll(Enumerable.Range(first, accounts.Length - first).Select(Enter));
+            entered.CopyTo(players, first);
             foreach (var player in players) player?.SendRecord(isReady: true);
             match = players[1]!.Link.Ticket.Match;
             Frame = content.NewMatch(players[1]!.Link.Config).FirstFrame();
@@ -124,16 +137,21 @@ public sealed class DisconnectedPlayerTests
             {
                 gone.Link.ReserveSeat();
                 gone.Dispose();
-                (players[seat], entering[seat]) = (null, null);
+                players[seat] = null;
+                entering[seat] = null;
             }
             if (isAway) return;
-            if (players[seat] == null && (entering[seat] ??= Enter(seat)).IsCompleted)
-                players[seat] = entering[seat]!.GetAwaiter().GetResult();
+            if (players[seat] == null)
+            {
+                var entry = entering[seat] ??= Enter(seat);
+                if (entry.IsCompleted) players[seat] = entry.GetAwaiter().GetResult();
+            }
             if (players[seat] is not { } player) return;
             player.Update();
             if (Frame.Tick < spoken[seat] + Pause) return;
             spoken[seat] = Frame.Tick;
-            var (status, time) = (Frame.Global.Status, Frame.Global.GameTime);
+            var status = Frame.Global.Status;
+            var time = Frame.Global.GameTime;
             if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } ownRecord
                 && (ownRecord.IsBanPick || !Frame.Global.isBanPick))
                 player.SendRecord(isReady: false);

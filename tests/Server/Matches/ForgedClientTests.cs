@@ -21,17 +21,23 @@ public sealed class ForgedClientTests
         await using var server = await TestServer.Start();
         var (liar, user) = await server.Enter();
         var piece = content.Assets.All<InheritInfoAsset>().First();
-        await server.ChangeRow(user.Id, Account.Class, new() { ["userName"] = "mimi",
-            ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
-        await server.ChangeRow<HeirloomInventory>(user.Id,
-            inventory => (inventory.infos, inventory.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }],
-                [new(), new() { ids = [piece.PieceId] }]));
+        await server.ChangeRow(user.Id, Account.Class, new()
+        {
+            ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true }
+        });
+        await server.ChangeRow<HeirloomInventory>(user.Id, inventory =>
+        {
+            inventory.infos = [new() { id = piece.PieceId, level = 2 }];
+            inventory.inheritPageInfos = [new(), new() { ids = [piece.PieceId] }];
+        });
         var seat = (await TestMatchRoom.Of([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
 
         var honest = new RuntimePlayer
-            { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName,
-                HeroPrototype = Sold.Prototype, Lock = true };
+        {
+            UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName,
+            HeroPrototype = Sold.Prototype, Lock = true
+        };
         Heirlooms.SumAttributes([piece.PieceId], [new() { id = piece.PieceId, level = 2 }],
             new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var nobody = honest with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false };
@@ -62,16 +68,19 @@ public sealed class ForgedClientTests
         await using var server = await TestServer.Start();
         var (player, _) = await server.Enter();
         await Free(Sold.HeroName);
-        using var link = await NetworkLink.Enter(player,
-            (await TestMatchRoom.Of([player], MatchModeType.AIMatching))[0], new MatchRules());
+        var seat = (await TestMatchRoom.Of([player], MatchModeType.AIMatching))[0];
+        using var link = await NetworkLink.Enter(player, seat, new MatchRules());
         await Free("somebody else");
         link.SendRecord(0, new PlayerChoice { HeroIndex = Sold.Index, Lock = true });
-        Assert.Equal((Sold.Index, true), await Next(link) is var record ? (record.HeroIndex, record.Lock) : default);
+        var record = await Next(link);
+        Assert.Equal((Sold.Index, true), (record.HeroIndex, record.Lock));
 
         Task Free(string hero)
         {
             string prices = $$"""{"heroPrice":{"{{Sold.HeroName}}":10},"limitedHeroExemption":{"{{hero}}":1} }""";
-            return server.Sql<int>($"update record set updated = updated + 1, data = '{prices}' where class = 'HeroPriceList' returning 1");
+            return server.Sql<int>($"""
+                update record set updated = updated + 1, data = '{prices}' where class = 'HeroPriceList' returning 1
+                """);
         }
     }));
 
@@ -80,10 +89,11 @@ public sealed class ForgedClientTests
     public Task Called_off_match_ends_even_if_a_player_has_no_account_data() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(speed: 8);
-        var ((honest, user), (liar, _)) = (await server.Enter(), await server.Enter());
+        var (honest, user) = await server.Enter();
+        var (liar, _) = await server.Enter();
         await honest.Request(new LoadPlayer());
-        using var link = await NetworkLink.Enter(honest,
-            (await TestMatchRoom.Of([honest, liar], MatchModeType.Matching))[0], new MatchRules());
+        var seats = await TestMatchRoom.Of([honest, liar], MatchModeType.Matching);
+        using var link = await NetworkLink.Enter(honest, seats[0], new MatchRules());
         var tick = new TickInput();
         await Wait.Until(async () =>
         {
@@ -99,7 +109,8 @@ public sealed class ForgedClientTests
     /// <summary>Returns the next record of the player that reaches the match.</summary>
     static async Task<RuntimePlayer> Next(NetworkLink link)
     {
-        var (tick, record) = (new TickInput(), default(RuntimePlayer));
+        var tick = new TickInput();
+        RuntimePlayer? record = null;
         await Wait.Until(() =>
         {
             link.Update(.004);

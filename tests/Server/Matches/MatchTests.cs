@@ -39,7 +39,10 @@ public sealed class MatchTests
                 for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick++)
                     link.SendInput(slot, tick, (UInt128)tick);
                 if (!IsQuiet && Random.Shared.Next(60) == 0)
-                    link.SendCommand(slot, tick: 0, new ShopCommand { CommodityIndex = ++Sent });
+                {
+                    Sent++;
+                    link.SendCommand(slot, tick: 0, new ShopCommand { CommodityIndex = Sent });
+                }
             }
             link.Flush();
         }
@@ -58,7 +61,7 @@ public sealed class MatchTests
         MatchModeType mode = MatchModeType.CreateRoom)
     {
         var accounts = new List<Connection>();
-        for (int i = 0; i < players; i++) accounts.Add((await server.Enter()).Item1);
+        for (int i = 0; i < players; i++) accounts.Add((await server.Enter()).Connection);
         return [.. accounts.Zip(await TestMatchRoom.Of(accounts, mode))];
     }
 
@@ -131,7 +134,11 @@ public sealed class MatchTests
         int commandCount = 0;
         using (var player = await Enter(account, seat))
         {
-            await Play([player], () => (commandCount = Commands(player.Link.Log, 0).Count) > 2);
+            await Play([player], () =>
+            {
+                commandCount = Commands(player.Link.Log, 0).Count;
+                return commandCount > 2;
+            });
             int known = player.Link.Log.Count;
             await Play([player], () => player.Link.Log.Count > known + 60);
             player.Link.ReserveSeat();                       // the client ends, but the player hasn't left the match
@@ -181,8 +188,11 @@ public sealed class MatchTests
         var relay = relays.GetByPort(relays.Port);
         var large = new RuntimePlayer { AvatrUrl = new('x', 1000) };            // two of them don't fit into a packet
         relay.AddMatch(new(match, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(errors))
-            { InitialPlayers = [large, large], ApplyChoices = static (_, _) => throw new InvalidOperationException(),
-                GetPaidStake = static _ => Task.FromResult(0) });
+        {
+            InitialPlayers = [large, large],
+            ApplyChoices = static (_, _) => throw new InvalidOperationException(),
+            GetPaidStake = static _ => Task.FromResult(0)
+        });
         // The player is far away and hasn't confirmed any tick yet.
         using var far = new RawRelayClient(WriteTicket(relay, new(match, match, 0, long.MaxValue), key));
         await Play([], () => far.IsConnected && far.Heard > 10);
@@ -197,8 +207,10 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var later = !server.Database.Contains('=') ? null : await VelmoraServer.Start(new()
-            { Database = server.Database, Port = TestServer.FreePort(), Host = "127.0.0.1",
-                Matches = Directory.CreateTempSubdirectory("velmora").FullName });
+        {
+            Database = server.Database, Port = TestServer.FreePort(), Host = "127.0.0.1",
+            Matches = Directory.CreateTempSubdirectory("velmora").FullName
+        });
         var all = await CreateMatch(server, 2);
         using var stays = await Enter(all[0].Account, all[0].Seat);
         using var comesBack = await Enter(all[1].Account, all[1].Seat);
@@ -210,12 +222,13 @@ public sealed class MatchTests
             await Play([stays, comesBack], () => Math.Min(stays.Link.Log.Count, comesBack.Link.Log.Count) > known + 30);
             await later.DisposeAsync();
         }
-        await Play([stays, comesBack], () => stays.Link.DisconnectReason != null
-            && comesBack.Link.DisconnectReason != null);
-        Assert.Equal((EnterMatch.OutdatedMatchMessage, EnterMatch.OutdatedMatchMessage),
-            (stays.Link.DisconnectReason, comesBack.Link.DisconnectReason));
+        await Play([stays, comesBack],
+            () => stays.Link.DisconnectReason != null && comesBack.Link.DisconnectReason != null);
+        Assert.Equal(EnterMatch.OutdatedMatchMessage, stays.Link.DisconnectReason);
+        Assert.Equal(EnterMatch.OutdatedMatchMessage, comesBack.Link.DisconnectReason);
         await all[0].Account.Request(new LoadPlayer());
-        Assert.Equal(new(), (await all[0].Account.Request(new GetMatchOutcome(stays.Link.Ticket.Match))).Result);
+        var outcome = await all[0].Account.Request(new GetMatchOutcome(stays.Link.Ticket.Match));
+        Assert.Equal(new(), outcome.Result);
     }));
 
     [Fact]
@@ -233,7 +246,8 @@ public sealed class MatchTests
         await account.Request(new LeaveMatch(match));
         var next = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom))[0];
         // Nobody is asked whether to leave the first one.
-        Assert.NotEqual(match, (await account.Request(next with { AbandonedMatch = "" })).Match);
+        var ticket = await account.Request(next with { AbandonedMatch = "" });
+        Assert.NotEqual(match, ticket.Match);
     }));
 
     [Fact]
@@ -243,32 +257,33 @@ public sealed class MatchTests
         await using var server = await TestServer.Start();
         var all = await CreateMatch(server, 2, MatchModeType.Qualifying);
         // The rank is gold, so bots play, although a beginner has entered first.
-        await server.ChangeRow(all[1].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);
-        await server.ChangeRow(all[1].Account.SignedIn!.User.Id,
-            (MatchStatistics battles) => battles.matchData.totalField = 50);
-        var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
-        async Task Refuses(int code, Connection connection, EnterMatch enter) =>
-            Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => connection.Request(enter))).Code);
-        await Refuses(CloudError.NotFound, stranger, seat);
-        await Refuses(CloudError.Outdated, all[0].Account,
-            seat with { Guest = seat.Guest with { Rules = "of last year" } });
+        string gold = all[1].Account.SignedIn!.User.Id;
+        await server.ChangeRow(gold, (PlayerRank rank) => rank.level = 11);
+        await server.ChangeRow(gold, (MatchStatistics battles) => battles.matchData.totalField = 50);
+        var (stranger, _) = await server.Enter();
+        var seat = all[0].Seat;
+        await stranger.AssertRefused(CloudError.NotFound, seat);
+        var outdated = seat with { Guest = seat.Guest with { Rules = "of last year" } };
+        await all[0].Account.AssertRefused(CloudError.Outdated, outdated);
         var tickets = new List<MatchTicket>();
         foreach (var (account, own) in all)
-            tickets.Add(await account.Request(own with { Language = "de",
-                Guest = own.Guest with { Rules = GameContent.Content.Fingerprint } }));
-        await Refuses(CloudError.NotFound, stranger, seat);
-        await Refuses(CloudError.NotFound, stranger, seat with { IsSpectator = true });
+        {
+            var guest = own.Guest with { Rules = GameContent.Content.Fingerprint };
+            tickets.Add(await account.Request(own with { Language = "de", Guest = guest }));
+        }
+        await stranger.AssertRefused(CloudError.NotFound, seat);
+        await stranger.AssertRefused(CloudError.NotFound, seat with { IsSpectator = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
         var config = RuntimeConfig.FromByteArray(tickets[1].Config);
-        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, 50, "de"),
-            (config.MatchModeType, config.TeamSize, (int)config.PlayersCount,
-            (int)config.AiPlayerCount, config.MatchLevel, (int)config.TotalField, config.LanguagesCode));
-        await Refuses(CloudError.Forbidden, stranger, (await TestMatchRoom.Of([stranger], MatchModeType.Practice))[0]);
+        Assert.Equal((MatchModeType.Qualifying, 4, 50, "de"),
+            (config.MatchModeType, config.MatchLevel, (int)config.TotalField, config.LanguagesCode));
+        Assert.Equal((3, 6, 4), (config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount));
+        var practice = (await TestMatchRoom.Of([stranger], MatchModeType.Practice))[0];
+        await stranger.AssertRefused(CloudError.Forbidden, practice);
         var bots = (await TestMatchRoom.Of([stranger], MatchModeType.AIMatching))[0];
         var ranked = new UpdateRoom(bots.Guest, bots.Room,
             [new(long.MaxValue, new() { { RoomProperties.Mode, MatchModeType.Qualifying } })]);
-        Assert.Equal(CloudError.Forbidden,
-            (await Assert.ThrowsAsync<CloudException>(() => stranger.Request(ranked))).Code);
+        await stranger.AssertRefused(CloudError.Forbidden, ranked);
     }));
 
     [Theory, InlineData(null), InlineData("123456")]
@@ -276,10 +291,13 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var (account, _) = await server.Enter();
-        var seat = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom,
-            room: key == null ? null : RoomProperties.NameForKey(key)))[0];
+        string? room = key == null ? null : RoomProperties.NameForKey(key);
+        var seat = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom, room: room))[0];
         for (int i = 0; i < 2 * Limits.NewMatches.PerAccount!.Value.Burst; i++)
-            Assert.Equal(-1, (await account.Request(seat with { IsSpectator = true })).Slot);
+        {
+            var ticket = await account.Request(seat with { IsSpectator = true });
+            Assert.Equal(-1, ticket.Slot);
+        }
     }));
 
     [Fact]
@@ -366,8 +384,8 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await CreateMatch(server, 2);
-        await server.ChangeRow(all[0].Account.SignedIn!.User.Id,
-            (Account account) => account.userAvatar = new string('x', 20_000));
+        string id = all[0].Account.SignedIn!.User.Id;
+        await server.ChangeRow(id, (Account account) => account.userAvatar = new string('x', 20_000));
         using var large = await Enter(all[0].Account, all[0].Seat);
         using var other = await Enter(all[1].Account, all[1].Seat);
         await Play([large, other], () => other.Link.Log.Count > 30);
@@ -456,8 +474,11 @@ public sealed class MatchTests
 
         void Host(RelayPort relay, string id) =>
             relay.AddMatch(new(id, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(errors))
-                { Moves = 1, ApplyChoices = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]),
-                    GetPaidStake = static _ => Task.FromResult(0) });
+            {
+                Moves = 1,
+                ApplyChoices = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]),
+                GetPaidStake = static _ => Task.FromResult(0)
+            });
     }
 
     static MatchTicket WriteTicket(RelayPort relay, MatchPass pass, byte[] key)
@@ -479,7 +500,10 @@ public sealed class MatchTests
             {
                 var kind = (FromRelay)packet.GetByte();
                 if (kind == FromRelay.AddressChallenge)
-                    relay.Send(RelayPackets.BuildAddressProof(number = packet.GetULong()), DeliveryMethod.Unreliable);
+                {
+                    number = packet.GetULong();
+                    relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
+                }
                 if (kind == FromRelay.Welcome)
                 {
                     isWelcome = true;
@@ -494,9 +518,8 @@ public sealed class MatchTests
             };
             Net = new(Listener, new PacketEncryption(ticket));
             Net.Start();
-            Net.Connect("127.0.0.1", ticket.Port,
-                LiteNetLib.Utils.NetDataWriter.FromBytes([.. BitConverter.GetBytes(ticksOnArrival),
-                    .. new byte[RelayPackets.SignatureBytes]], false));
+            byte[] hello = [.. BitConverter.GetBytes(ticksOnArrival), .. new byte[RelayPackets.SignatureBytes]];
+            Net.Connect("127.0.0.1", ticket.Port, LiteNetLib.Utils.NetDataWriter.FromBytes(hello, copy: false));
         }
 
         public event Action<LiteNetPeer>? Welcome;

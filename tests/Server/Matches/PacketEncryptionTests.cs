@@ -31,7 +31,7 @@ public sealed class PacketEncryptionTests
 
         public NetworkLink Link { get; private set; } = null!;
 
-        /// <summary>What the match has received from the player.</summary>
+        /// <summary>The inputs that the match has received from the player.</summary>
         public HashSet<UInt128> Inputs { get; } = [];
 
         public static async Task<Victim> Enter(TestServer server)
@@ -42,12 +42,14 @@ public sealed class PacketEncryptionTests
             {
                 Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
                 Interceptor = async (envelope, send) =>
-                    await send() is var response && envelope.Name == nameof(EnterMatch)
-                    ? victim.Network.Lead(response) : response
+                {
+                    var response = await send();
+                    return envelope.Name == nameof(EnterMatch) ? victim.Network.Lead(response) : response;
+                }
             };
             await account.SignIn(DeviceKey.Create(), isNew: true);
-            victim.Link = await NetworkLink.Enter(account,
-                (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], new MatchRules());
+            var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
+            victim.Link = await NetworkLink.Enter(account, seat, new MatchRules());
             return victim;
         }
 
@@ -75,13 +77,15 @@ public sealed class PacketEncryptionTests
         using var victim = await Victim.Enter(server);
         await victim.Play(() => victim.Inputs.Contains(pressed));
         // The first tick contains the players.
-        byte[] names = victim.Link.Log.Between(0, 1)[..32].ToArray(), input = BitConverter.GetBytes(pressed);
+        byte[] names = victim.Link.Log.Between(0, 1)[..32].ToArray();
+        byte[] input = BitConverter.GetBytes(pressed);
         Assert.DoesNotContain(victim.Packets,
             packet => packet.AsSpan().IndexOf(names) >= 0 || packet.AsSpan().IndexOf(input) >= 0);
     }));
 
-    /// <summary>Systems answer from the first address of a network card, whichever address the client has
-    /// used.</summary>
+    /// <summary>
+    /// Systems answer from the first address of a network card, whichever address the client has used.
+    /// </summary>
     [Fact]
     public Task Client_hears_a_server_that_answers_from_another_address() => Task.Run(() => MainLoop.Run(async () =>
     {
@@ -97,8 +101,8 @@ public sealed class PacketEncryptionTests
             }
         };
         await account.SignIn(DeviceKey.Create(), isNew: true);
-        using var link = await NetworkLink.Enter(account,
-            (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], new MatchRules());
+        var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
+        using var link = await NetworkLink.Enter(account, seat, new MatchRules());
         await Wait.Until(() =>
         {
             link.Update(.004);
@@ -122,15 +126,14 @@ public sealed class PacketEncryptionTests
         byte[] connection = attack == "connection" ? await RequestConnection(server) : [];
         await victim.Play(() =>
         {
-            victim.Network.Forge(attack switch
+            byte[] packet = attack switch
             {
                 "disconnect" => [15, 1],                        // the network library's "I don't know you"
-                "input" => [0, (byte)ToRelay.Inputs, 0, 0, 0, 0, .. Enumerable.Range(victim.Link.Next, 10)
-                    .SelectMany(static tick => (byte[])[.. BitConverter.GetBytes(tick),
-                        .. BitConverter.GetBytes(forged)])],
+                "input" => ForgeInputs(victim.Link.Next),
                 "connection" => connection,                     // with a pass of the attacker's own
                 _ => earlier[next++ % earlier.Length]
-            });
+            };
+            victim.Network.Forge(packet);
             Assert.InRange(victim.Link.Margin, -30, 60);        // the replayed inputs are older
             // The player doesn't have to connect again for three seconds, except if a busy machine stands still.
             if (ticket != victim.Link.Ticket) (ticket, known) = (victim.Link.Ticket, victim.Link.Log.Count);
@@ -139,13 +142,22 @@ public sealed class PacketEncryptionTests
         Assert.Equal([pressed], victim.Inputs);
     }));
 
+    static byte[] ForgeInputs(int firstTick)
+    {
+        var inputs = Enumerable.Range(firstTick, 10).SelectMany(static tick =>
+            BitConverter.GetBytes(tick).Concat(BitConverter.GetBytes(forged)));
+        return [0, (byte)ToRelay.Inputs, 0, 0, 0, 0, .. inputs];
+    }
+
     [Fact]
     public void Packets_of_any_length_arrive_whole_and_changed_or_repeated_ones_never()
     {
         var random = new Random(1);
-        byte[] key = new byte[PacketCipher.KeyBytes], pass = new byte[20];
+        byte[] key = new byte[PacketCipher.KeyBytes];
+        byte[] pass = new byte[20];
         random.NextBytes(key);
-        PacketCipher client = new(key, isRelay: false), relay = new(key, isRelay: true);
+        var client = new PacketCipher(key, isRelay: false);
+        var relay = new PacketCipher(key, isRelay: true);
         for (int textBytes = 1; textBytes < 500; textBytes++)
         {
             byte[] text = new byte[textBytes];
@@ -173,12 +185,13 @@ public sealed class PacketEncryptionTests
     static async Task<byte[]> RequestConnection(TestServer server)
     {
         var (attacker, _) = await server.Enter();
-        var ticket = await attacker.Request((await TestMatchRoom.Of([attacker], MatchModeType.AIMatching))[0]);
+        var seat = (await TestMatchRoom.Of([attacker], MatchModeType.AIMatching))[0];
+        var ticket = await attacker.Request(seat);
         using var trap = new UdpClient(new IPEndPoint(IPAddress.Loopback, 0));
+        int port = ((IPEndPoint)trap.Client.LocalEndPoint!).Port;
         var net = new LiteNetManager(new EventBasedLiteNetListener(), new PacketEncryption(ticket));
         net.Start();
-        net.Connect("127.0.0.1", ((IPEndPoint)trap.Client.LocalEndPoint!).Port,
-            NetDataWriter.FromBytes(new byte[RelayPackets.HelloBytes], copy: false));
+        net.Connect("127.0.0.1", port, NetDataWriter.FromBytes(new byte[RelayPackets.HelloBytes], copy: false));
         var packet = await trap.ReceiveAsync();
         net.Stop();
         return packet.Buffer;

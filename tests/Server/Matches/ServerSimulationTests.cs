@@ -1,5 +1,4 @@
 using System.Runtime.CompilerServices;
-using System.Text.Json;
 using Velmora.Sim;
 using Velmora.Sim.Tests;
 using Velmora.Engine;
@@ -53,9 +52,10 @@ public sealed class ServerSimulationTests
             return new TestPlayer(server.MatchTime, account, link, hero);
         });
 
-        public void SendRecord(bool isReady) =>
-            link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady,
-                Lock = !isReady });
+        public void SendRecord(bool isReady) => link.SendRecord(link.Ticket.Slot, new PlayerChoice
+        {
+            HeroIndex = hero.Index, IsConfirmStartGame = isReady, Lock = !isReady
+        });
 
         public void Update()
         {
@@ -96,7 +96,7 @@ public sealed class ServerSimulationTests
         var accounts = new List<Connection>();
         for (int i = 0; i < count; i++)
         {
-            accounts.Add((await server.Enter()).Item1);
+            accounts.Add((await server.Enter()).Connection);
             await server.ChangeRow(accounts[i].SignedIn!.User.Id, (Account account) => account.cash = 1000);
         }
         var content = GameContent.Content;
@@ -104,9 +104,8 @@ public sealed class ServerSimulationTests
         var seats = await TestMatchRoom.Of(accounts, mode, rules: content.Fingerprint);
         // All at once, because they have a second and a half to be ready.
         int first = comes ? 0 : late;
-        var players = await Task.WhenAll(
-            accounts.Skip(first).Select((account, i) => TestPlayer.Enter(server, account, seats[first + i],
-                heroes[(first + i) % heroes.Length])));
+        var players = await Task.WhenAll(Enumerable.Range(first, count - first).Select(i =>
+            TestPlayer.Enter(server, accounts[i], seats[i], heroes[i % heroes.Length])));
         for (int i = 0; i < players.Length; i++)
         {
             players[i].SendRecord(isReady: first + i >= late);
@@ -138,9 +137,8 @@ public sealed class ServerSimulationTests
         await using var server = await TestServer.Start(speed: 5 * Haste);
         var (account, _) = await server.Enter();
         var content = GameContent.Content;
-        using var player = await TestPlayer.Enter(server, account,
-            (await TestMatchRoom.Of([account], MatchModeType.Matching, rules: content.Fingerprint))[0],
-            content.Heroes[0]);
+        var seat = (await TestMatchRoom.Of([account], MatchModeType.Matching, rules: content.Fingerprint))[0];
+        using var player = await TestPlayer.Enter(server, account, seat, content.Heroes[0]);
         await Play([player], () => player.Link.DisconnectReason != null);
         Assert.InRange(player.Link.Log.Count, 5 * Minute, 8 * Minute);
     }));
@@ -156,7 +154,7 @@ public sealed class ServerSimulationTests
         var (server, players) = await Begin(MatchModeType.Qualifying, 2);
         await using var _ = server;
         foreach (var player in players)
-            await server.ChangeRow(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
+            await server.ChangeRow(player.Id, PlayerRank.Class, new() { ["level"] = 1, ["stars"] = 2 });
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
         using var data = new DataCopy(DataFolder.Find());
         // An update after the match has begun.
@@ -212,8 +210,12 @@ public sealed class ServerSimulationTests
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(speed: Haste);
-        Connection[] accounts = [(await server.Enter()).Item1, (await server.Enter()).Item1];
-        foreach (var account in accounts) await account.Request(new LoadPlayer());
+        var accounts = new Connection[2];
+        for (int i = 0; i < accounts.Length; i++)
+        {
+            (accounts[i], _) = await server.Enter();
+            await accounts[i].Request(new LoadPlayer());
+        }
         var seats = await TestMatchRoom.Of(accounts, mode);
         var heroes = GameContent.Content.Heroes.Where(hero => hero.Price == null).ToArray();
         using var early = await TestPlayer.Enter(server, accounts[0], seats[0], heroes[0]);
@@ -228,14 +230,13 @@ public sealed class ServerSimulationTests
         await Play([early, late], () => end.IsCompleted);
         var (outcome, rows) = await end;
         Assert.Equal((isPaid, isPaid), (outcome.Coin > 0, outcome.Xp > 0));
-        Assert.Equal(1, new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>()
-            .totalField);
+        var statistics = new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>();
+        Assert.Equal(1, statistics.totalField);
         Assert.True((await server.GetRows<MatchHistoryEntry>(late.Id)).Single().isWin);
         var result = await server.GetOnlyRow<MatchResult>();
-        Assert.Equal([(early.Id, 0), (late.Id, 1)],
-            result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
-                .Select(static hero => (hero.UserId, hero.Team))
-                .OrderBy(static seat => seat.Team));
+        var people = result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
+            .OrderBy(static hero => hero.Team);
+        Assert.Equal([(early.Id, 0), (late.Id, 1)], people.Select(static hero => (hero.UserId, hero.Team)));
     }));
 
     /// <summary>
@@ -269,14 +270,17 @@ public sealed class ServerSimulationTests
         {
             var end = new TaskCompletionSource();
             var simulation = new ServerSimulation(schedulers, addresses, () => content.NewMatch(config),
-                (_, _) => end.SetException(new InvalidOperationException("a team has won")), _ =>
-                {
-                    ended.Add(addresses[^1]);
-                    end.SetResult();
-                }, end.SetException) { Words = new("") };
+                (_, _) => end.SetException(new InvalidOperationException("a team has won")), _ => End(),
+                end.SetException) { Words = new("") };
             if (haveAllLeft) simulation.FinishWithBots(ticks);
             else simulation.AddTicks(ticks);
             return end.Task;
+
+            void End()
+            {
+                ended.Add(addresses[^1]);
+                end.SetResult();
+            }
         }
     }
 
@@ -287,11 +291,12 @@ public sealed class ServerSimulationTests
         await using var server = await TestServer.Start(speed: Haste);
         var (account, user) = await server.Enter();
         var content = GameContent.Content;
-        var (hero, piece) = (content.Heroes[0], content.Assets.All<InheritInfoAsset>().First());
+        var hero = content.Heroes[0];
+        var piece = content.Assets.All<InheritInfoAsset>().First();
         InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
+        InheritPage[] pages = [new(), new() { ids = [piece.PieceId] }];
         await server.ChangeRow(user.Id, HeirloomInventory.Class,
-            new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(),
-                new() { ids = [piece.PieceId] } } });
+            new() { ["infos"] = owned, ["inheritPageInfos"] = pages });
         Heirlooms.SumAttributes([piece.PieceId], owned,
             new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
@@ -324,8 +329,8 @@ public sealed class ServerSimulationTests
         var (account, _) = await server.Enter();
         await account.Request(new LoadPlayer());
         var hero = GameContent.Content.Heroes.First(static hero => hero.Price == null);
-        using var player = await TestPlayer.Enter(server, account,
-            (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], hero);
+        var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
+        using var player = await TestPlayer.Enter(server, account, seat, hero);
         int said = 0;
         while (player.ReceivedRecord == null)
         {
@@ -356,23 +361,29 @@ public sealed class ServerSimulationTests
         var (server, players) = await Begin(MatchModeType.Matching, 2, late: how == "says no" ? 2 : 1,
             comes: how != "never comes");
         await using var _ = server;
-        if (how == "says no") players[0].Link.SendCommand(players[0].Link.Ticket.Slot, tick: 0,
-            new SurrenderCommand { IsRefuse = true });
+        if (how == "says no")
+        {
+            var link = players[0].Link;
+            link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
+        }
         await Play(players,
             () => players.All(p => p.ReceivedRecord != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
-        (string Owner, string Data, long At)[] suspended = [];
+        StoredRow[] suspended = [];
         await Wait.Until(async () =>
-            (suspended = await server.Sql<(string, string,
-                long)>($"select owner, data, updated from record where class = '{Suspension.Class}'")).Length > 0);
-        var row = new Row(new(Suspension.Class, "", 0, 0,
-            JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(suspended.Single().Data)!));
-        Assert.Equal((false, 1), (suspended[0].Owner == players[^1].Id, row.As<Suspension>().suspensionCount));
-        Assert.InRange(row.As<Suspension>()
-            .SecondsLeft(Beijing.FromUtc(DateTimeOffset.FromUnixTimeMilliseconds(suspended[0].At).UtcDateTime)), 1, 60);
+        {
+            suspended = await server.Sql<StoredRow>(StoredRow.SelectFrom<Suspension>());
+            return suspended.Length > 0;
+        });
+        var row = suspended.Single();
+        Assert.NotEqual(players[^1].Id, row.Owner);
+        var suspension = row.As<Suspension>();
+        Assert.Equal(1, suspension.suspensionCount);
+        var suspendedAt = Beijing.FromUtc(DateTimeOffset.FromUnixTimeMilliseconds(row.Updated).UtcDateTime);
+        Assert.InRange(suspension.SecondsLeft(suspendedAt), 1, 60);
         var battles = await server.Sql<StoredRow>($"{StoredRow.SelectFrom<MatchStatistics>()} order by owner");
-        Assert.All(battles, row => Assert.Equal(row.Owner == suspended[0].Owner ? 0 : 1,
-            row.As<MatchStatistics>().calledOff));
+        Assert.All(battles, battle =>
+            Assert.Equal(battle.Owner == row.Owner ? 0 : 1, battle.As<MatchStatistics>().calledOff));
     }));
 
     /// <summary>
@@ -390,7 +401,11 @@ public sealed class ServerSimulationTests
         await server.InsertRow("m", new("gone", "", 0, [], config, []));
         await server.InsertRow("n", new("gone", "", 0, [], config, [], IsDecided: true, IsLost: true));
         var awaited = mimi.Request(new GetMatchOutcome("m"));
-        for (int i = 0; i < 2; i++) Assert.Equal(new(), (await mimi.Request(new GetMatchOutcome("n"))).Result);
+        for (int i = 0; i < 2; i++)
+        {
+            var lost = await mimi.Request(new GetMatchOutcome("n"));
+            Assert.Equal(new(), lost.Result);
+        }
         Assert.False(awaited.IsCompleted);
         clock.Passed = TimeSpan.FromMinutes(1);
         Assert.Equal(new(), (await awaited).Result);
@@ -412,24 +427,23 @@ public sealed class ServerSimulationTests
     [Fact]
     public async Task Player_who_leaves_every_match_loses_credit_after_the_first_ones()
     {
-        const int Learning = 6, Six = 6;
+        const int Learning = 6;
         await using var server = await TestServer.Start();
-        var (stays, leaves) = (await server.Enter(), await server.Enter());
-        foreach (var connection in (Connection[])[stays.Item1, leaves.Item1])
-            await connection.Request(new LoadPlayer());
+        var (staying, stays) = await server.Enter();
+        var (leaving, leaves) = await server.Enter();
+        foreach (var connection in (Connection[])[staying, leaving]) await connection.Request(new LoadPlayer());
+        string[] ids = [stays.Id, leaves.Id, "", "", "", ""];
         for (int i = 0; i <= Learning; i++)
         {
             Assert.Equal(FairPlay.FullCredit, await Credit());
-            await server.End(new($"m{i}", MatchModeType.Matching, 600, 0, [15, 6],
-                [.. Enumerable.Range(0, Six).Select(n => new HeroResult(new(n, 1), n / 3, "",
-                    n == 0 ? stays.Item2.Id : n == 1 ? leaves.Item2.Id : "", 0, 0, 1,
-                    new Score { HangUpTime = n == 1 ? 500 : 0 }, 0, 0, [], IsRemote: true))],
-                [new(stays.Item2.Id, true, true, false, 0, 0), new(leaves.Item2.Id, true, false, false, 0, 0)]));
+            HeroResult[] heroes = [.. ids.Select((id, n) => new HeroResult(new(n, 1), n / 3, "", id, 0, 0, 1,
+                new Score { HangUpTime = id == leaves.Id ? 500 : 0 }, 0, 0, [], IsRemote: true))];
+            await server.End(new($"m{i}", MatchModeType.Matching, 600, 0, [15, 6], heroes,
+                [new(stays.Id, true, true, false, 0, 0), new(leaves.Id, true, false, false, 0, 0)]));
         }
         Assert.InRange(await Credit(), 1, FairPlay.FullCredit - 1);
 
-        async Task<int> Credit() =>
-            (await server.GetRows<Credit>(leaves.Item2.Id)).Single().creditScore;
+        async Task<int> Credit() => (await server.GetRows<Credit>(leaves.Id)).Single().creditScore;
     }
 
     /// <summary>The connection may have failed on the way there, and the others have played alone.</summary>
@@ -452,8 +466,11 @@ public sealed class ServerSimulationTests
         await server.InsertRow("runs", new("", "", 0, [], [], []));
         foreach (string match in (string[])["lost", "runs"]) await server.InsertSeat(match, user.Id, paid: 100);
         for (int i = 0; i < 2; i++)
-            Assert.Equal(100, new Row((await mimi.Request(new LoadPlayer())).Own.Single(row =>
-                row.Class == Account.Class)).As<Account>().cash);
+        {
+            var loaded = await mimi.Request(new LoadPlayer());
+            var account = new Row(loaded.Own.Single(static row => row.Class == Account.Class)).As<Account>();
+            Assert.Equal(100, account.cash);
+        }
     }
 
     /// <summary>The player has paid 500, and the match knows of 200.</summary>
@@ -465,15 +482,14 @@ public sealed class ServerSimulationTests
         await server.ChangeRow(user.Id, (Account account) => account.cash = 1000);
         await server.InsertSeat("m", user.Id);
         await mimi.Request(new Raise("m", 500));
-        await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],
-            [.. Enumerable.Range(0, 6)
-                .Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0,
-                    i == 0 ? 200 : 0, [], IsRemote: true))],
-                [new(user.Id, true, true, false, 0, 0)]));
+        HeroResult[] heroes = [.. Enumerable.Range(0, 6).Select(i => new HeroResult(new(i, 1), i / 3, "",
+            i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))];
+        await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0], heroes,
+            [new(user.Id, true, true, false, 0, 0)]));
         var (outcome, rows) = await mimi.Request(new GetMatchOutcome("m"));
         // The player gets 480 out of the pot and has paid 200 into it.
-        Assert.Equal((280, 1000 + 280),
-            (outcome.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
+        var account = new Row(rows.Single(static row => row.Class == Account.Class)).As<Account>();
+        Assert.Equal((280, 1000 + 280), (outcome.Cash, account.cash));
     }
 
     /// <summary>The player keeps changing the hero, and pays into the pot meanwhile.</summary>
@@ -509,12 +525,15 @@ public sealed class ServerSimulationTests
     {
         var (server, players) = await Begin(MatchModeType.LadderMatching, 6);
         await using var running = server;
-        var (liar, honest) = (players[0], players[1]);
-        int slot = liar.Link.Ticket.Slot, said = 0;
+        var liar = players[0];
+        var honest = players[1];
+        int said = 0;
         IWire[] lies =
         [
-            new PracticeSettingCommand { IsInvincible = true, IsAddCoins = true, IsLevelUp = true, IsCooling = true,
-                IsAiDisable = true },
+            new PracticeSettingCommand
+            {
+                IsInvincible = true, IsAddCoins = true, IsLevelUp = true, IsCooling = true, IsAiDisable = true
+            },
             new NoviceGuidanceCommand(), new StartImmediately(),
             new RaiseCommand { RaiseCount = 500 }, new RaiseCommand { RaiseCount = 1000 }
         ];
@@ -523,8 +542,9 @@ public sealed class ServerSimulationTests
         {
             if (liar.Link.Log.Count / 300 >= said)
             {
-                liar.Link.SendCommand(slot, tick: 0, lies[said++ % lies.Length]);
+                liar.Link.SendCommand(liar.Link.Ticket.Slot, tick: 0, lies[said % lies.Length]);
                 honest.Link.SendCommand(honest.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = 200 });
+                said++;
             }
             return players.All(p => p.Link.Log.Count > 3 * Begun);
         });

@@ -28,10 +28,9 @@ public sealed class RoomOutageTests
         }
         await clients.Until(() =>
             all.All(client => client.Room.Players.All(player => player.Properties.Int("n") == written - 1)));
-        foreach (var seen in clients.Log.Where(static line => line.Contains(" n="))
-            .Select(static line => line.Split(" n=")).GroupBy(static line => line[0]))
-            Assert.Equal(seen.Select(static line => int.Parse(line[1])).Distinct().Order(),
-                seen.Select(static line => int.Parse(line[1])));
+        var changes = clients.Log.Where(static line => line.Contains(" n=")).Select(static line => line.Split(" n="));
+        foreach (var seen in changes.GroupBy(static change => change[0], static change => int.Parse(change[1])))
+            Assert.Equal(seen.Distinct().Order(), seen);
         Assert.DoesNotContain(clients.Log, l => l.Contains("disconnected"));
 
         async Task Write(int times)

@@ -6,9 +6,10 @@ namespace Velmora.Server.Tests;
 /// </summary>
 public sealed class RoomScriptTests
 {
-    static RoomOptions Options(int level, int players = 6) =>
-        new(players) { Properties = new() { { "C5", level }, { "seed", 7 } }, LobbyProperties = ["C5"],
-            PlayerTtl = 600_000 };
+    static RoomOptions Options(int level, int players = 6) => new(players)
+    {
+        Properties = new() { { "C5", level }, { "seed", 7 } }, LobbyProperties = ["C5"], PlayerTtl = 600_000
+    };
 
     static RoomSearch CreateSearch(int level, int players = 6) => new(players, new() { { "C5", level } });
 
@@ -31,9 +32,12 @@ public sealed class RoomScriptTests
             "Luna: is in room 2 with Luna!");
         await Step(() => felix.Client.JoinRandomOrCreateRoom(CreateSearch(4, players: 3), Options(4, players: 3)),
             "Felix: creates the room", "Felix: is in room 3 with Felix!");
-        foreach (var (search, owner, number) in new[] { (CreateSearch(4), "Luna", 2),
-            (CreateSearch(2, players: 0), "Mimi", 1),
-            (CreateSearch(4, players: 3), "Felix", 3) })
+        (RoomSearch, string, int)[] searches =
+        [
+            (CreateSearch(4), "Luna", 2), (CreateSearch(2, players: 0), "Mimi", 1),
+            (CreateSearch(4, players: 3), "Felix", 3)
+        ];
+        foreach (var (search, owner, number) in searches)
         {
             await Step(() => tom.Client.JoinRandomOrCreateRoom(search, Options(4)), $"{owner}: Tom joins",
                 $"Tom: is in room {number} with {owner}! Tom");

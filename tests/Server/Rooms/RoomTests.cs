@@ -1,6 +1,7 @@
 using System.Text.Json;
 using Velmora.Sim;
 using Velmora.Sim.Tests;
+using Velmora.Tools;
 
 namespace Velmora.Server.Tests;
 
@@ -12,8 +13,10 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         var (mimi, tom) = await clients.Pair(server.Address);
-        mimi.Client.CreateRoom("box", new(6) { Properties = new() { { "C0", 1 }, { "GAME_START_TIME", 0L } },
-            PlayerTtl = 60_000 });
+        mimi.Client.CreateRoom("box", new(6)
+        {
+            Properties = new() { { "C0", 1 }, { "GAME_START_TIME", 0L } }, PlayerTtl = 60_000
+        });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
         await clients.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
@@ -59,8 +62,8 @@ public sealed class RoomTests
         var all = await clients.ConnectMany(3, _ => [server.Address]);
         foreach (var client in all) client.Client.JoinOrCreateRoom("box", new(6));
         await clients.Until(() => all.All(c => c.Client.InRoom));
-        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n",
-            new string('x', Properties.MaxCharacters - 100) + i } });
+        string text = new('x', Properties.MaxCharacters - 100);
+        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n", text + i } });
         await clients.Until(() =>
             all.All(c => c.Room?.FindPlayer(all[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
         all[0].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
@@ -74,9 +77,9 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => clients.Enter("cat" + i, server.Address)));
-        string rules = GameContent.Content.Fingerprint;
-        foreach (var client in all)
-            client.Connect(rules: client == all[0] ? "modified" : client == all[1] ? "" : rules);
+        all[0].Connect(rules: "modified");
+        all[1].Connect(rules: "");
+        foreach (var client in all[2..]) client.Connect(rules: GameContent.Content.Fingerprint);
         await clients.Until(() => all.All(c => c.Client.IsConnected));
         var outdated = all[0];
         outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
@@ -101,9 +104,12 @@ public sealed class RoomTests
         await directory.UpdateRoom(seen with { StateNumber = 2, IsClosed = true, Seats = [] });
         Assert.NotEqual(room, await FindRoom("Tom", 2));
 
-        async Task<string> FindRoom(string accountId, long number) =>
-            (await directory.FindRoom(accountId, new(new("eu", "", default, 1), number, JoinMethod.JoinRandomOrCreate,
-                Search: new(6, []), Options: new(6)), [])).Room;
+        async Task<string> FindRoom(string accountId, long number)
+        {
+            var request = new JoinRoom(new("eu", "", default, 1), number, JoinMethod.JoinRandomOrCreate,
+                Search: new(6, []), Options: new(6));
+            return (await directory.FindRoom(accountId, request, [])).Room;
+        }
     }
 
     /// <summary>The friends are still on their way to the search room.</summary>
@@ -114,22 +120,32 @@ public sealed class RoomTests
         string room = await Search("home", "Mimi", "Tom");
         Assert.Equal(room, await Search("elsewhere", "Felix"));
 
-        async Task<string> Search(string ipAddress, params string[] team) =>
-            (await directory.FindSearchRoom([.. team.Select(player => new SearchingPlayer(player,
-                new(MatchModeType.Qualifying, team[0], [.. team.Where(other => other != player)], Level: 4, Played: 50,
-                    Rank: 1, LadderScore: 0, IsStreamer: false, IsTester: false, IpAddress: ipAddress)))], [])).Room;
+        async Task<string> Search(string ipAddress, params string[] team)
+        {
+            var searcher = new Searcher(MatchModeType.Qualifying, TeamRoom: team[0], [], Level: 4, Played: 50,
+                Rank: 1, LadderScore: 0, IsStreamer: false, IsTester: false) { IpAddress = ipAddress };
+            SearchingPlayer[] players = [.. team.Select(player => new SearchingPlayer(player,
+                searcher with { Friends = [.. team.Where(other => other != player)] }))];
+            return (await directory.FindSearchRoom(players, [])).Room;
+        }
     }
 
     [Fact]
     public async Task Room_list_begins_with_rooms_that_players_can_enter()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
-        foreach (var (name, seats, hasBegun) in ((string, int,
-            bool)[])[("plays", 1, true), ("is full", 2, false), ("waits", 1, false)])
-            await directory.UpdateRoom(new(name, name, 1, IsClosed: false, IsVisible: true, null, MaxPlayers: 2,
-                new() { { RoomProperties.HasStarted, hasBegun } }, "",
-                [.. Enumerable.Range(0, seats).Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))]));
+        await AddRoom("plays", playerCount: 1, hasStarted: true);
+        await AddRoom("is full", playerCount: 2, hasStarted: false);
+        await AddRoom("waits", playerCount: 1, hasStarted: false);
         Assert.Equal("waits", (await directory.GetListing()).Rooms[0].Name);
+
+        async Task AddRoom(string name, int playerCount, bool hasStarted)
+        {
+            RoomSeat[] seats = [.. Enumerable.Range(0, playerCount)
+                .Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))];
+            await directory.UpdateRoom(new(name, name, 1, IsClosed: false, IsVisible: true, null, MaxPlayers: 2,
+                new() { { RoomProperties.HasStarted, hasStarted } }, "", seats));
+        }
     }
 
     [Fact]
@@ -138,28 +154,31 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         var all = await clients.ConnectMany(5, _ => [server.Address]);
-        foreach (var client in all) client.Client.JoinOrCreateRoom("duel",
-            new(5) { Properties = new() { { RoomProperties.Mode, MatchModeType.Solo } } });
+        var duel = new RoomOptions(5) { Properties = new() { { RoomProperties.Mode, MatchModeType.Solo } } };
+        foreach (var client in all) client.Client.JoinOrCreateRoom("duel", duel);
         await clients.Until(() => all.All(c => c.Client.InRoom));
         var random = new Random(7);
         for (int i = 0; i < 40; i++)
         {
-            int[] sides = await RequestSeats(i, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam,
-                () => random.Next(3));
+            var how = i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam;
+            int[] sides = await RequestSeats(i, how, () => random.Next(3));
             Assert.True(sides.Count(s => s == 0) <= 1 && sides.Count(s => s == 1) <= 1, string.Join(' ', sides));
             if (i == 0) Assert.Equal([0, 1, 2, 2, 2], sides.Order());
         }
         await RequestSeats(40, TeamSelectEntrance.SwitchTeam, static () => PlayerProperties.SpectatorSide);
         foreach (var client in all) client.Room.SetProperties(new() { { RoomProperties.HasStarted, true } });
         await clients.Until(() => all.All(static c => c.Room.Properties.Get(RoomProperties.HasStarted)));
-        Assert.All(await RequestSeats(41, TeamSelectEntrance.OnJoin, static () => 0),
-            static side => Assert.Equal(PlayerProperties.SpectatorSide, side));
+        int[] late = await RequestSeats(41, TeamSelectEntrance.OnJoin, static () => 0);
+        Assert.All(late, static side => Assert.Equal(PlayerProperties.SpectatorSide, side));
 
         foreach (var client in all) client.Client.LeaveRoom();
         await clients.Until(() => all.All(c => c.Room == null));
         var friends = all[..3];
-        var team = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-            { RoomProperties.Invited, [.. friends.Select(f => f.Id)] } };
+        var team = new Properties
+        {
+            { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+            { RoomProperties.Invited, [.. friends.Select(f => f.Id)] }
+        };
         string home = RoomProperties.NewName();
         // refused: anybody could have taken this name first
         friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });
@@ -168,8 +187,10 @@ public sealed class RoomTests
         await clients.Until(() =>
             friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
         string[] before = Seats(friends[0]);
-        friends[2].Room.SetProperties(new() { { RoomProperties.FriendSeats[0], friends[2].Id },
-            { RoomProperties.FriendSeats[1], friends[2].Id } });
+        friends[2].Room.SetProperties(new()
+        {
+            { RoomProperties.FriendSeats[0], friends[2].Id }, { RoomProperties.FriendSeats[1], friends[2].Id }
+        });
         friends[1].Client.LeaveRoom();
         await clients.Until(() => Seats(friends[0]).Contains("") && Seats(friends[2]).Contains(""));
         Assert.Equal(before.Select(id => id == friends[1].Id ? "" : id), Seats(friends[2]));
@@ -180,13 +201,15 @@ public sealed class RoomTests
         async Task<int[]> RequestSeats(int round, TeamSelectEntrance how, Func<int> side)
         {
             foreach (var client in all)
-                client.Client.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side() },
-                    { PlayerProperties.Entrance, how },
-                    { "round", round } });
-            await clients.Until(() => all.All(
-                c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round
-                    && p.Properties.Get(PlayerProperties.Entrance) == TeamSelectEntrance.SetTeam)));
+                client.Client.LocalPlayer.SetProperties(new()
+                {
+                    { PlayerProperties.WantedSide, side() }, { PlayerProperties.Entrance, how }, { "round", round }
+                });
+            await clients.Until(() => all.All(client => client.Room.Players.All(HasSeat)));
             return [.. all[0].Room.Players.Select(static p => p.Properties.Get(PlayerProperties.Side))];
+
+            bool HasSeat(RoomPlayer player) => player.Properties.Int("round", -1) == round
+                && player.Properties.Get(PlayerProperties.Entrance) == TeamSelectEntrance.SetTeam;
         }
     }
 
@@ -197,9 +220,11 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         var (mimi, tom) = await clients.Pair(server.Address);
-        mimi.Client.CreateRoom(RoomProperties.NameForKey(key),
-            new(10) { Properties = new() { { RoomProperties.AccessCode, key } },
-                LobbyProperties = RoomProperties.ListedProperties });
+        mimi.Client.CreateRoom(RoomProperties.NameForKey(key), new(10)
+        {
+            Properties = new() { { RoomProperties.AccessCode, key } },
+            LobbyProperties = RoomProperties.ListedProperties
+        });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinLobby();
         await clients.Until(() => tom.Listed.Count > 0);
@@ -225,14 +250,17 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var (mimi, tom) = (await clients.Enter("Mimi", server.Address), await clients.Enter("Tom", server.Address));
+        var mimi = await clients.Enter("Mimi", server.Address);
+        var tom = await clients.Enter("Tom", server.Address);
         mimi.Connect("");
         tom.Connect("asia");
         await clients.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
         Assert.Contains("Mimi: regions asia eu us sa cn", clients.Log);
         tom.Client.JoinLobby();
-        var options = new RoomOptions(10) { Properties = new() { { "C0", 1 }, { "seed", 3 } },
-            LobbyProperties = ["C0"] };
+        var options = new RoomOptions(10)
+        {
+            Properties = new() { { "C0", 1 }, { "seed", 3 } }, LobbyProperties = ["C0"]
+        };
         mimi.Client.CreateRoom("garden", options);
         await clients.Until(() => clients.Log.Contains("Tom: list: garden 1/10 C0=1"));
         await clients.Until(() => tom.PlayersInAll == 1);
@@ -286,13 +314,17 @@ public sealed class RoomTests
         var open = new JoinRoom(client, 1, JoinMethod.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
         int seat = (await mimi.Request(open)).Players.Single().Number;
         clock.Passed = TimeSpan.FromSeconds(20);
-        await Wait.Until(async () => JsonSerializer.Deserialize<ServerRoom>((await server.Sql<string>("select data from room")).Single(), CloudJson.Options)!
-            .Members.Single().AwaySince > 0, description: "the player counts as away");
-        Assert.Equal(seat, (await mimi.Request(open)).Players.Single().Number);
+        await Wait.Until(async () =>
+        {
+            string data = (await server.Sql<string>("select data from room")).Single();
+            var room = JsonSerializer.Deserialize<ServerRoom>(data, CloudJson.Options)!;
+            return room.Members.Single().AwaySince > 0;
+        }, description: "the player counts as away");
+        var repeated = await mimi.Request(open);
+        Assert.Equal(seat, repeated.Players.Single().Number);
         await mimi.Request(new LeaveRoom(client, "box", KeepsSeat: true));
         // The player has left, so this isn't a repeated request any more.
-        Assert.Equal((int)JoinFailure.GameIdAlreadyExists,
-            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(open))).Code);
+        await mimi.AssertRefused((int)JoinFailure.GameIdAlreadyExists, open);
     }
 
     /// <summary>The response was lost, and the client repeats the request over a new connection.</summary>
@@ -304,19 +336,19 @@ public sealed class RoomTests
         JoinRoom CreateRequest(int run, JoinMethod method) =>
             new(new("eu", "", mimi.Id, run), run, method, "box", Options: new(2) { PlayerTtl = 60_000 });
         await mimi.Request(CreateRequest(1, JoinMethod.Create));
-        Assert.Equal((int)JoinFailure.JoinFailedFoundInactiveJoiner,
-            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(CreateRequest(2, JoinMethod.Create)))).Code);
-        Assert.False((await mimi.Request(CreateRequest(3, JoinMethod.Rejoin))).IsNew);
-        string any = (await mimi.Request(Any(4))).Name;
-        Assert.Equal(any, (await mimi.Request(Any(5))).Name);
+        await mimi.AssertRefused((int)JoinFailure.JoinFailedFoundInactiveJoiner, CreateRequest(2, JoinMethod.Create));
+        var own = await mimi.Request(CreateRequest(3, JoinMethod.Rejoin));
+        Assert.False(own.IsNew);
+        var first = await mimi.Request(Any(4));
+        var second = await mimi.Request(Any(5));
+        Assert.Equal(first.Name, second.Name);
 
-        JoinRoom Any(int run) => CreateRequest(run, JoinMethod.JoinRandomOrCreate) with { Name = null,
-            Search = new(2, []) };
+        JoinRoom Any(int run) =>
+            CreateRequest(run, JoinMethod.JoinRandomOrCreate) with { Name = null, Search = new(2, []) };
     }
 
     /// <summary>
-    /// Friends chat while their leader reconnects. A leader who has left for good doesn't lead
-    /// them any more.
+    /// Friends chat while their leader reconnects. A leader who has left for good doesn't lead them any more.
     /// </summary>
     [Theory, InlineData("away"), InlineData("at home")]
     public async Task Returning_leader_leads_the_friends_again_and_reads_their_messages(string where)
@@ -325,12 +357,14 @@ public sealed class RoomTests
         var (mimi, leader) = await server.Enter();
         var (tom, user) = await server.Enter();
         string room = RoomProperties.NewName();
-        long requestCount = 0;
         await JoinRoom(mimi, JoinMethod.Create);
         await JoinRoom(tom, JoinMethod.Join);
         await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away"));
         foreach (string line in (string[])["miau", "miau"])
-            await Write(tom, new(++requestCount, new() { { PlayerProperties.ChatText, line } }, IsAboutPlayer: true));
+        {
+            var message = new Properties { { PlayerProperties.ChatText, line } };
+            await Write(tom, new(TestMatchRoom.Next(), message, IsAboutPlayer: true));
+        }
         bool isBack = where != "at home";
         for (int i = 0; i < 2; i++)                                    // the first response is lost with the connection
         {
@@ -343,56 +377,56 @@ public sealed class RoomTests
         static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
         Task Write(Connection connection, RoomUpdate write) =>
             connection.Request(new UpdateRoom(Guest(connection), room, [write]));
-        Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
-            connection.Request(new JoinRoom(Guest(connection), ++requestCount, method, room, Options: new(3)
-        {
-            IsVisible = false, PlayerTtl = 60_000,
-            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-                { RoomProperties.Mode, MatchModeType.Matching },
-                { RoomProperties.Invited, [user.Id] } }
-        }));
+        Task<RoomState> JoinRoom(Connection connection, JoinMethod method) => connection.Request(
+            new JoinRoom(Guest(connection), TestMatchRoom.Next(), method, room, Options: TeamOptions(user.Id)));
     }
+
+    /// <summary>Returns the options of a team room to which these players are invited.</summary>
+    static RoomOptions TeamOptions(params string[] invited) => new(3)
+    {
+        IsVisible = false, PlayerTtl = 60_000,
+        Properties = new()
+        {
+            { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+            { RoomProperties.Mode, MatchModeType.Matching },
+            { RoomProperties.Invited, invited }
+        }
+    };
 
     /// <summary>The leader has left after the last match, and the friends go on playing.</summary>
     [Fact]
     public async Task Friends_can_invite_a_player_who_was_blocked_by_a_leader_who_has_left()
     {
         await using var server = await TestServer.Start();
-        var ((mimi, _), (tom, _), (luna, user)) = (await server.Enter(), await server.Enter(), await server.Enter());
+        var (mimi, _) = await server.Enter();
+        var (tom, _) = await server.Enter();
+        var (luna, user) = await server.Enter();
         await mimi.Request(new BlockPlayer(user.Id, true));
-        var (room, requestCount) = (RoomProperties.NewName(), 0);
+        string room = RoomProperties.NewName();
         await JoinRoom(mimi, JoinMethod.Create);
         await JoinRoom(tom, JoinMethod.Join);
         for (int i = 0; i < 2; i++)                                        // each change of the block list takes effect
         {
-            Assert.Equal((int)JoinFailure.GameClosed,
-                (await Assert.ThrowsAsync<CloudException>(() => JoinRoom(luna, JoinMethod.Join))).Code);
+            var exception = await Assert.ThrowsAsync<CloudException>(() => JoinRoom(luna, JoinMethod.Join));
+            Assert.Equal((int)JoinFailure.GameClosed, exception.Code);
             await mimi.Request(new BlockPlayer(user.Id, false));
             await JoinRoom(luna, JoinMethod.Join);
             await luna.Request(new LeaveRoom(Guest(luna), room, KeepsSeat: false));
             await mimi.Request(new BlockPlayer(user.Id, true));
         }
         await mimi.Request(new UpdateRoom(Guest(mimi), room,
-            [new(++requestCount, new() { { RoomProperties.IsSearching, true } })]));
+            [new(TestMatchRoom.Next(), new() { { RoomProperties.IsSearching, true } })]));
         await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: false));
         await JoinRoom(luna, JoinMethod.Join);
         await luna.Request(new UpdateRoom(Guest(luna), room,
-            [new(++requestCount, new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
-        Assert.Single((await tom.Request(new PollRooms(Guest(tom), room))).Room!.RecentMessages,
-            static message => message.Text == "miau");
+            [new(TestMatchRoom.Next(), new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
+        var seen = await tom.Request(new PollRooms(Guest(tom), room));
+        Assert.Single(seen.Room!.RecentMessages, static message => message.Text == "miau");
 
         static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
-        Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
-            connection.Request(new JoinRoom(Guest(connection), ++requestCount, method, room, Options: new(3)
-        {
-            IsVisible = false, PlayerTtl = 60_000,
-            Properties = new()
-            {
-                { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-                { RoomProperties.Mode, MatchModeType.Matching },
-                { RoomProperties.Invited, [tom.SignedIn!.User.Id, user.Id] }
-            }
-        }));
+        Task<RoomState> JoinRoom(Connection connection, JoinMethod method) => connection.Request(
+            new JoinRoom(Guest(connection), TestMatchRoom.Next(), method, room,
+                Options: TeamOptions(tom.SignedIn!.User.Id, user.Id)));
     }
 
     /// <summary>Some players still look at the result, or have disappeared without leaving the room.</summary>
@@ -403,16 +437,16 @@ public sealed class RoomTests
         var (mimi, _) = await server.Enter();
         var (tom, _) = await server.Enter();
         string room = RoomProperties.NameForKey("314159");
-        var seat = (await Tools.TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: room))[0];
+        var seat = (await TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: room))[0];
         await mimi.Request(seat);
         var open = new JoinRoom(new("eu", "", tom.Id, 1), 1, JoinMethod.Create, room, Options: new(10));
-        Assert.Equal((int)JoinFailure.GameIdAlreadyExists,
-            (await Assert.ThrowsAsync<CloudException>(() => tom.Request(open))).Code);
+        await tom.AssertRefused((int)JoinFailure.GameIdAlreadyExists, open);
         string[] match = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
-        await Wait.Until(async () => !await Tools.Tricks.IsAccepted(mimi, new PollRooms(seat.Guest, room)),
+        await Wait.Until(async () => !await Tricks.IsAccepted(mimi, new PollRooms(seat.Guest, room)),
             description: "the room is closed");
-        Assert.True((await tom.Request(open)).IsNew);
+        var opened = await tom.Request(open);
+        Assert.True(opened.IsNew);
     }
 
     [PostgresFact]                                          // SQLite never blocks readers
@@ -421,7 +455,7 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var (mimi, _) = await server.Enter();
-        var seat = (await Tools.TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: "room"))[0];
+        var seat = (await TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: "room"))[0];
         var end = new TaskCompletionSource();
         var hangs = database.RunTransaction(async work =>
         {
@@ -430,9 +464,14 @@ public sealed class RoomTests
             await end.Task;
             return true;
         });
-        await Wait.Until(async () => (await server.Sql<long>($"""
-            select count(*) from pg_stat_activity where wait_event_type = 'Lock' and query like '%{nameof(RunningMatch.IsDecided)}%'
-            """)).Single() > 0, description: "the room checks whether its match has ended");
+        await Wait.Until(async () =>
+        {
+            long[] waiting = await server.Sql<long>($"""
+                select count(*) from pg_stat_activity
+                where wait_event_type = 'Lock' and query like '%{nameof(RunningMatch.IsDecided)}%'
+                """);
+            return waiting.Single() > 0;
+        }, description: "the room checks whether its match has ended");
         try { await mimi.Request(new PollRooms(seat.Guest, "room")); }
         finally { end.SetResult(); }
         await hangs;

@@ -18,7 +18,8 @@ sealed class TestRoomClients : IAsyncDisposable
     /// <summary>Signs in and connects two players.</summary>
     public async Task<(TestRoomClient Mimi, TestRoomClient Tom)> Pair(Uri server)
     {
-        var (mimi, tom) = (await Enter("Mimi", server), await Enter("Tom", server));
+        var mimi = await Enter("Mimi", server);
+        var tom = await Enter("Tom", server);
         mimi.Connect();
         tom.Connect();
         await Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
@@ -123,16 +124,21 @@ sealed class TestRoomClient : IRoomListener
     {
         Listed = rooms;
         foreach (var room in rooms)
-            Log($"list: {Describe(room.Name)} "
-                + $"{(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
+        {
+            string state = $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}";
+            Log($"list: {Describe(room.Name)} {(room.IsRemoved ? "is gone" : state)}");
+        }
     }
     public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
         PlayersInAll = lobbies.Sum(l => l.PlayerCount);
     public void OnCreatedRoom() => Log("creates the room");
     public void OnCreateRoomFailed(int code, string message) => Log("can't create the room, " + (JoinFailure)code);
-    public void OnJoinedRoom() =>
-        Log($"is in {Describe(Room.Name)} with "
-            + $"{string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
+    public void OnJoinedRoom()
+    {
+        var players = Room.Players.Select(static player =>
+            player.NickName + (player.IsInactive ? "?" : "") + (player.IsMasterClient ? "!" : ""));
+        Log($"is in {Describe(Room.Name)} with {string.Join(' ', players)}");
+    }
     public void OnJoinRoomFailed(JoinFailure code, string message) => Log("can't join, " + code);
     public void OnJoinRandomFailed(int code, string message) => Log("finds no room, " + (JoinFailure)code);
     public void OnLeftRoom() => Log("has left");

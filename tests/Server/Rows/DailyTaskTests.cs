@@ -13,8 +13,8 @@ public sealed class DailyTaskTests
         await using var server = await TestServer.Start();
         await using var database = Database.Create(server.Database);
         string data = Sim.DataFolder.Find();
-        await database.RunTransaction(new SeedRows(new(database, new(TimeProvider.System), TimeProvider.System), data,
-            Edition.Read(data), sells).Write);
+        var store = new RowStore(database, new(TimeProvider.System), TimeProvider.System);
+        await database.RunTransaction(new SeedRows(store, data, Edition.Read(data), sells).Write);
         var tasks = (await server.GetRows<TaskCatalogue>()).Single().challenges;
         Assert.Equal(task, Assert.Single(tasks, static task => task.rewardId == "voucher").challengeId);
     }
@@ -33,10 +33,15 @@ public sealed class DailyTaskTests
 
         asked.Response.Close(Encoding.UTF8.GetBytes("""
             { "startDate": "0", "challenges": [
-              { "challengeId": "sing", "name": "赢得2场对战", "actionId": "winMatch2", "maxProgress": "2", "rewardId": "coin", "rewardAmount": "70" } ] }
+              { "challengeId": "sing", "name": "赢得2场对战", "actionId": "winMatch2", "maxProgress": "2",
+                "rewardId": "coin", "rewardAmount": "70" } ] }
             """), willBlock: true);
         List<DailyChallenge> tasks = [];
-        await Wait.Until(async () => (tasks = await Tasks()).Count == 1);
+        await Wait.Until(async () =>
+        {
+            tasks = await Tasks();
+            return tasks.Count == 1;
+        });
         Assert.Equal(("sing", 2, 70), (tasks[0].challengeId, tasks[0].maxProgress, tasks[0].rewardAmount));
         await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
         Assert.Equal("sing", (await Tasks())[0].challengeId);

@@ -12,21 +12,23 @@ public sealed class ModifiedClientTests
     const int Connections = 8, Variants = 14;
 
     /// <summary>Noon, so that neither the day nor the season ends during a test.</summary>
-    static readonly Clock noon = new(runs: true) { Ahead =
-        TimeSpan.FromHours(12) - Beijing.FromUtc(DateTime.UtcNow).TimeOfDay };
+    static readonly Clock noon = new(runs: true)
+    {
+        Ahead = TimeSpan.FromHours(12) - Beijing.FromUtc(DateTime.UtcNow).TimeOfDay
+    };
 
     static DateTime Noon => noon.GetUtcNow().UtcDateTime;
 
-    /// <summary>
-    /// Classes that players write themselves, and fields that differ between accounts: names and random values.
-    /// </summary>
-    static readonly HashSet<string> writableClasses = [PlayerSettings.Class, LastMatchSearch.Class,
-        CommunityStatus.Class, PrivacySettings.Class],
-        own =
-        [
-            "userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar",
-            "tasks", "type", "packAttempt", "packAttemptTime"
-        ];
+    /// <summary>Classes that players write themselves.</summary>
+    static readonly HashSet<string> writableClasses =
+        [PlayerSettings.Class, LastMatchSearch.Class, CommunityStatus.Class, PrivacySettings.Class];
+
+    /// <summary>Fields that differ between accounts: names and random values.</summary>
+    static readonly HashSet<string> ownFields =
+    [
+        "userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar",
+        "tasks", "type", "packAttempt", "packAttemptTime"
+    ];
 
     /// <summary>An account with several connections.</summary>
     sealed class TestAccount(TestServer server, Connection[] connections)
@@ -52,30 +54,36 @@ public sealed class ModifiedClientTests
         /// </summary>
         public async Task<string> ReadPossessions()
         {
-            var rows = await server.Sql<(string Class, string Data)>(
-                "select class, data from record where owner = @Id and slot = '' and class not in ('_Key', '_Session') order by class", new { Id });
-            return string.Join('\n',
-                rows.Where(static row => !writableClasses.Contains(row.Class) && row.Class != PetInfo.Class)
-                    .Select(static row =>
-                        row.Class + " " + string.Join(", ", JsonDocument.Parse(row.Data).RootElement.EnumerateObject()
-                .Where(static field => !own.Contains(field.Name)).OrderBy(static field => field.Name,
-                    StringComparer.Ordinal)
-                .Select(static field => $"{field.Name}: {field.Value.GetRawText()}"))));
+            var rows = await server.Sql<(string Class, string Data)>("""
+                select class, data from record
+                where owner = @Id and slot = '' and class not in ('_Key', '_Session') order by class
+                """, new { Id });
+            var possessions = rows.Where(static row =>
+                !writableClasses.Contains(row.Class) && row.Class != PetInfo.Class);
+            return string.Join('\n', possessions.Select(static row => $"{row.Class} {Describe(row.Data)}"));
+        }
+
+        static string Describe(string data)
+        {
+            var fields = JsonDocument.Parse(data).RootElement.EnumerateObject()
+                .Where(static field => !ownFields.Contains(field.Name))
+                .OrderBy(static field => field.Name, StringComparer.Ordinal);
+            return string.Join(", ", fields.Select(static field => $"{field.Name}: {field.Value.GetRawText()}"));
         }
     }
 
     /// <returns>0 if it succeeded, or the reason for the refusal</returns>
     static async Task<int> GetErrorCode(Connection connection, object request)
     {
-        var reply = request.GetType().GetInterfaces()
-            .First(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IRequest<>))
-                .GenericTypeArguments;
-        var answer = (Task)typeof(Connection).GetMethods()
+        var kind = request.GetType().GetInterfaces()
+            .First(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IRequest<>));
+        var send = typeof(Connection).GetMethods()
             .Single(static method => method is { Name: nameof(Connection.Request), IsGenericMethod: true })
-            .MakeGenericMethod(reply).Invoke(connection, [request])!;
-        try { await answer; }
+            .MakeGenericMethod(kind.GenericTypeArguments);
+        var response = (Task)send.Invoke(connection, [request])!;
+        try { await response; }
         catch (CloudException exception) { return exception.Code; }
-        return answer is Task<GiftCodeResult> { Result.Error: var reason } ? reason : 0;
+        return response is Task<GiftCodeResult> { Result.Error: var reason } ? reason : 0;
     }
 
     static int Price => Sim.Tests.GameContent.Content.Heroes.First(static hero => hero.HeroName == "电猫").Price!.Coins;
@@ -112,31 +120,39 @@ public sealed class ModifiedClientTests
     static async Task MakeRich(TestAccount player)
     {
         await player.ChangeRow(Account.Class, new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
-        await player.ChangeRow<HeirloomInventory>(static inventory => (inventory.keyCount, inventory.infos) =
-            (300, [new() { id = 101, level = 1, debris = 100 }]));
+        await player.ChangeRow<HeirloomInventory>(static inventory =>
+        {
+            inventory.keyCount = 300;
+            inventory.infos = [new() { id = 101, level = 1, debris = 100 }];
+        });
         await player.ChangeRow<SeasonPass>(static season => season.level = 40);
-        await player.ChangeRow(DailyTaskProgress.Class,
-            new() { ["day"] = Beijing.FormatDay(Beijing.FromUtc(Noon)),
-                ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true,
-                    rewardId = "coin", rewardAmount = 50 } } });
+        var task = new DailyChallenge
+        {
+            challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50
+        };
+        await player.ChangeRow(DailyTaskProgress.Class, new()
+        {
+            ["day"] = Beijing.FormatDay(Beijing.FromUtc(Noon)), ["challenges"] = new[] { task }
+        });
     }
 
     [Fact]
     public async Task Requests_over_several_connections_at_once_are_granted_once()
     {
         await using var server = await TestServer.Start(noon);
-        var (fair, greedy) = (await TestAccount.Enter(server, 1), await TestAccount.Enter(server, Connections));
+        var fair = await TestAccount.Enter(server, 1);
+        var greedy = await TestAccount.Enter(server, Connections);
         foreach (var player in (TestAccount[])[fair, greedy]) await MakeRich(player);
         foreach (var createRequest in validRequests)
         {
-            var asked = await createRequest(server, fair);
-            Assert.Equal((asked, 0), (asked, await GetErrorCode(fair.Connections[0], asked)));
-            asked = await createRequest(server, greedy);
-            int[] answers =
-                await Task.WhenAll(greedy.Connections.Select(connection => GetErrorCode(connection, asked)));
-            Assert.Equal((asked, 1), (asked, answers.Count(static answer => answer == 0)));
-            Assert.DoesNotContain(CloudError.InternalError, answers);
-            if (asked is ClaimDailyCoins or OpenChests) await CopyRandomRewards(server, fair, greedy);
+            var request = await createRequest(server, fair);
+            int code = await GetErrorCode(fair.Connections[0], request);
+            Assert.Equal((request, 0), (request, code));
+            request = await createRequest(server, greedy);
+            int[] codes = await Task.WhenAll(greedy.Connections.Select(one => GetErrorCode(one, request)));
+            Assert.Equal((request, 1), (request, codes.Count(static code => code == 0)));
+            Assert.DoesNotContain(CloudError.InternalError, codes);
+            if (request is ClaimDailyCoins or OpenChests) await CopyRandomRewards(server, fair, greedy);
             Assert.Equal(await fair.ReadPossessions(), await greedy.ReadPossessions());
         }
     }
@@ -147,15 +163,16 @@ public sealed class ModifiedClientTests
         await using var server = await TestServer.Start(noon);
         var all = await Task.WhenAll(Enumerable.Range(0, Connections).Select(_ => TestAccount.Enter(server, 1)));
         string[] alike = ["Tom", "tom", "TOM", "tOm"];
-        int[] answers = await Task.WhenAll(all.Select((player,
-            i) => GetErrorCode(player.Connections[0], new Rename(alike[i % alike.Length], 0))));
-        Assert.Equal((1, Connections - 1), (answers.Count(static answer => answer == 0),
-            answers.Count(static answer => answer == CloudError.AlreadyDone)));
+        int[] codes = await Task.WhenAll(all.Select((player, i) =>
+            GetErrorCode(player.Connections[0], new Rename(alike[i % alike.Length], 0))));
+        Assert.Equal(1, codes.Count(static code => code == 0));
+        Assert.Equal(Connections - 1, codes.Count(static code => code == CloudError.AlreadyDone));
     }
 
     /// <summary>Gives the greedy player the same random rewards as the fair one.</summary>
     static Task CopyRandomRewards(TestServer server, TestAccount fair, TestAccount greedy) => server.Sql<int>("""
-        update record set data = (select data from record other where other.class = record.class and other.owner = @fair and other.slot = '')
+        update record set data = (select data from record other
+            where other.class = record.class and other.owner = @fair and other.slot = '')
         where class in ('UserForm', 'InheritForm') and owner = @greedy and slot = '' returning 1
         """, new { fair = fair.Id, greedy = greedy.Id });
 
@@ -163,23 +180,27 @@ public sealed class ModifiedClientTests
     public async Task Requests_with_absurd_values_grant_nothing_and_cause_no_errors()
     {
         await using var server = await TestServer.Start(noon);
-        var (poor, other) = (await TestAccount.Enter(server, Connections), await TestAccount.Enter(server, 1));
-        foreach (object free in (object[])[new ClaimSignInReward(0), new ClaimSignInReward(1), new ClaimDailyCoins(),
-            new CompleteTutorial(),
-            new ClaimWeeklyExperience(Now), new Rename("cat" + poor.Id[^8..], 0)])
-            await GetErrorCode(poor.Connections[0], free);
+        var poor = await TestAccount.Enter(server, Connections);
+        var other = await TestAccount.Enter(server, 1);
+        object[] free =
+        [
+            new ClaimSignInReward(0), new ClaimSignInReward(1), new ClaimDailyCoins(), new CompleteTutorial(),
+            new ClaimWeeklyExperience(Now), new Rename("cat" + poor.Id[^8..], 0)
+        ];
+        foreach (object request in free) await GetErrorCode(poor.Connections[0], request);
         await poor.ChangeRow(Account.Class, new() { ["coin"] = 0 });
         string mail = await server.ChangeRow(other.Id, PlayerMail.Class,
             new() { ["rewardType"] = 1, ["rewardContent"] = "70" });
         string before = await poor.ReadPossessions();
         string others = await other.ReadPossessions();
-        object?[] texts = [null, "", "圣女", "圣女_1", mail, other.Id, "a\0", new string('9', 2000)],
-            numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
+        object?[] texts = [null, "", "圣女", "圣女_1", mail, other.Id, "a\0", new string('9', 2000)];
+        object?[] numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
-        var changes = typeof(PlayerAction<>).Assembly.GetTypes().Concat(typeof(Connection).Assembly.GetTypes())
-            .Where(static type => !type.IsAbstract && !Limits.PaymentRequests.Contains(type.Name)
-            && type.GetInterfaces().Any(static kind => kind.IsGenericType
-                && kind.GetGenericTypeDefinition() == typeof(IChange<>))).ToArray();
+        Type[] changes =
+        [
+            .. typeof(PlayerAction<>).Assembly.GetTypes().Concat(typeof(Connection).Assembly.GetTypes())
+                .Where(static type => !type.IsAbstract && IsChange(type) && !Limits.PaymentRequests.Contains(type.Name))
+        ];
         Assert.Contains(typeof(ClaimSignInReward), changes);
         var failures = new List<string>();
         foreach (var type in changes)
@@ -190,7 +211,11 @@ public sealed class ModifiedClientTests
                     failures.Add($"{type.Name} {JsonSerializer.Serialize(request, type, CloudJson.Options)}");
             }));
         Assert.True(failures.Count == 0, string.Join('\n', failures));
-        Assert.Equal((before, others), (await poor.ReadPossessions(), await other.ReadPossessions()));
+        Assert.Equal(before, await poor.ReadPossessions());
+        Assert.Equal(others, await other.ReadPossessions());
+
+        static bool IsChange(Type type) => type.GetInterfaces().Any(static kind =>
+            kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IChange<>));
 
         object? AbsurdValue(Type type, Random random)
         {
@@ -210,10 +235,10 @@ public sealed class ModifiedClientTests
 
         object CreateValue(Type type, Random random)
         {
-            var made = type.IsAssignableTo(typeof(IEnumerable)) ? null
-                : type.GetConstructors().MaxBy(static made => made.GetParameters().Length);
-            return made?.Invoke([.. made.GetParameters()
-                .Select(parameter => AbsurdValue(parameter.ParameterType, random))]) ?? Activator.CreateInstance(type)!;
+            var longest = type.GetConstructors().MaxBy(static constructor => constructor.GetParameters().Length);
+            if (longest == null || type.IsAssignableTo(typeof(IEnumerable))) return Activator.CreateInstance(type)!;
+            var values = longest.GetParameters().Select(parameter => AbsurdValue(parameter.ParameterType, random));
+            return longest.Invoke([.. values]);
         }
     }
 
@@ -221,7 +246,8 @@ public sealed class ModifiedClientTests
     public async Task Possessions_cant_be_written_by_a_modified_client()
     {
         await using var server = await TestServer.Start(noon);
-        var (liar, other) = (await TestAccount.Enter(server, 1), await TestAccount.Enter(server, 1));
+        var liar = await TestAccount.Enter(server, 1);
+        var other = await TestAccount.Enter(server, 1);
         foreach (var player in (TestAccount[])[liar, other])
         {
             await MakeRich(player);
@@ -230,17 +256,22 @@ public sealed class ModifiedClientTests
             await player.ChangeRow(MonthlyCard.Class, new() { ["endTime"] = Noon });
             await player.ChangeRow(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
-        var before = (await liar.ReadPossessions(), await other.ReadPossessions());
+        string before = await liar.ReadPossessions();
+        string others = await other.ReadPossessions();
         var rows = await server.Sql<(string Class, string Data)>(
             "select class, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')",
             new { own = liar.Id, other = other.Id });
         foreach (var (name, data) in rows.Where(static row => !writableClasses.Contains(row.Class)))
-            foreach (string field in JsonDocument.Parse(data).RootElement.EnumerateObject()
-                .Select(static field => field.Name).Except(own))
+        {
+            var fields = JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name);
+            foreach (string field in fields.Except(ownFields))
             {
                 var lie = new SaveSettings(name, new Fields { [field] = 999_999 });
-                Assert.NotEqual((lie, 0), (lie, await GetErrorCode(liar.Connections[0], lie)));
+                int code = await GetErrorCode(liar.Connections[0], lie);
+                Assert.NotEqual((lie, 0), (lie, code));
             }
-        Assert.Equal(before, (await liar.ReadPossessions(), await other.ReadPossessions()));
+        }
+        Assert.Equal(before, await liar.ReadPossessions());
+        Assert.Equal(others, await other.ReadPossessions());
     }
 }

@@ -10,8 +10,9 @@ public sealed class PlayerActionTests
     {
         await using var machines = await ServerProcesses.Start();
         using var key = DeviceKey.Create();
-        await using Connection firstDevice = machines.All[0].Connect(), other = machines.All[^1].Connect(),
-            stranger = machines.All[0].Connect();
+        await using var firstDevice = machines.All[0].Connect();
+        await using var other = machines.All[^1].Connect();
+        await using var stranger = machines.All[0].Connect();
         string player = (await firstDevice.SignIn(key, isNew: true)).Id;
         await other.SignIn(key, isNew: false);
         await stranger.SignIn(DeviceKey.Create(), isNew: true);
@@ -27,12 +28,19 @@ public sealed class PlayerActionTests
         var builds = await other.Request(new SaveSettings(PlayerSettings.Class,
             new Fields { [nameof(PlayerSettings.preparation)] = new { } }));
         await Wait.Until(() => (first.Count, second.Count) == (2, 2));
-        foreach (var sent in (ConcurrentQueue<RowsNotice>[])[first, second])
-            Assert.Equal([(player, Account.Class, gift.Rows.Single().Updated),
-                (player, PlayerSettings.Class, builds.Updated)],
-                sent.Select(static notice => (notice.Player, notice.Rows.Single().Class,
-                    notice.Rows.Single().Updated)));
+        (string, string, long)[] expected =
+        [
+            (player, Account.Class, gift.Rows.Single().Updated), (player, PlayerSettings.Class, builds.Updated)
+        ];
+        Assert.Equal(expected, first.Select(Describe));
+        Assert.Equal(expected, second.Select(Describe));
         Assert.Empty(strangers);
+
+        static (string, string, long) Describe(RowsNotice notice)
+        {
+            var row = notice.Rows.Single();
+            return (notice.Player, row.Class, row.Updated);
+        }
     }
 
     /// <summary>All devices show the same state, and send the request at the same moment.</summary>
@@ -45,9 +53,11 @@ public sealed class PlayerActionTests
         string accountId = (await devices[0].SignIn(key, isNew: true)).Id;
         foreach (var device in devices[1..]) await device.SignIn(key, isNew: false);
         await devices[0].Request(new LoadPlayer());
-        await server.ChangeRow(accountId, PetInfo.Class,
-            new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 5,
-                count = PetHomeRules.ReturnedWithLetter }, money = 130 } } });
+        var cat = new PetCatInfo
+        {
+            goOutInfo = new() { id = 22, time = 5, count = PetHomeRules.ReturnedWithLetter }, money = 130
+        };
+        await server.ChangeRow(accountId, PetInfo.Class, new() { ["cats"] = new[] { cat } });
 
         await Once(new GivePocketMoney(0, 100, Had: 130));
         await Once(new OpenCatLetter(0, Left: 5));
@@ -66,8 +76,10 @@ public sealed class PlayerActionTests
                     await device.Request(action);
                     Interlocked.Increment(ref done);
                 }
-                catch (CloudException exception) { Assert.Equal((CloudError.AlreadyDone, action),
-                    (exception.Code, action)); }
+                catch (CloudException exception)
+                {
+                    Assert.Equal((CloudError.AlreadyDone, action), (exception.Code, action));
+                }
             }));
             Assert.Equal((1, action), (done, action));
         }

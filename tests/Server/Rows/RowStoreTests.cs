@@ -39,12 +39,16 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Row_is_read_as_it_was_written()
     {
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
-        var made = await Save(mimi, new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈",
-            time, map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] });
+        var made = await Save(mimi, new
+        {
+            large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time,
+            map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0]
+        });
         var read = new Row((await mimi.Request(new GetPlayersRows(PlayerSettings.Class, user.Id))).Single());
         var all = read.As<Everything>();
-        Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0),
-            (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
+        Assert.Equal((9007199254740993, 0.1f, true), (all.large, all.small, all.flag));
+        Assert.Equal(("a\"+'\\ 猫🐈", time), (all.text, all.time));
+        Assert.Equal((3, 0), (all.map["圣女"], all.list!.Count));
         Assert.Matches("^[0-9a-f]{24}$", read.Id);
         Assert.Equal((made.Id, made.CreatedAt, made.UpdatedAt), (read.Id, read.CreatedAt, read.UpdatedAt));
     }
@@ -56,8 +60,7 @@ public sealed class RowStoreTests : IAsyncLifetime
             .Select(i => Save(mimi, new Dictionary<string, int> { ["field" + i] = i }));
         await Task.WhenAll(writes);
         var row = new Row((await mimi.Request(new GetPlayersRows(PlayerSettings.Class, user.Id))).Single());
-        Assert.Equal(Enumerable.Range(0, 8).Cast<int?>(), Enumerable.Range(0, 8)
-            .Select(i => row.GetValue("field" + i)?.GetInt32()));
+        Assert.All(Enumerable.Range(0, 8), i => Assert.Equal(i, row.GetValue("field" + i)?.GetInt32()));
     }
 
     [Fact]
@@ -83,8 +86,10 @@ public sealed class RowStoreTests : IAsyncLifetime
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() =>
                 other.Request(new SaveSettings(Account.Class, new Fields { [field] = 1 })));
-        Assert.Equal(guest.Id, (await Save(other, new { userId = user.Id })).Owner);
-        Assert.Equal(0, await other.Request(new SetMailType(PlayerMail.Deleted, mail)));
+        var saved = await Save(other, new { userId = user.Id });
+        Assert.Equal(guest.Id, saved.Owner);
+        int deleted = await other.Request(new SetMailType(PlayerMail.Deleted, mail));
+        Assert.Equal(0, deleted);
         await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new SetMailType(7, mail)));
         Assert.Equal(PlayerMail.New, (await server.GetRows<PlayerMail>(user.Id)).Single().type);
     }
@@ -96,7 +101,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         async Task Add()
         {
             await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["score"] = added });
-            await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["score"] = added++, ["type"] = PlayerMail.New });
+            await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["score"] = added, ["type"] = PlayerMail.New });
+            added++;
         }
         while (added < RowPage.Length + 7) await Add();
         foreach (int type in (int[])[PlayerMail.Deleted, PlayerMail.Opened])
@@ -121,14 +127,15 @@ public sealed class RowStoreTests : IAsyncLifetime
     [Fact]
     public async Task Server_has_ranks_and_prices_and_keeps_what_operators_write()
     {
-        await server.Sql<int>("""update record set data = '{"administrators":["mimi"]}' where class = 'ChatManageForm' returning 1""");
+        await server.Sql<int>("""
+            update record set data = '{"administrators":["mimi"]}' where class = 'ChatManageForm' returning 1
+            """);
         await server.Restart();
         var prices = (await server.GetRows<Prices>()).Single();
         var hero = Sim.Tests.GameContent.Content.Heroes.First(static hero => hero.HeroName == "电猫");
         Assert.Equal(hero.Price!.Coins, prices.heroPrice["电猫"]);
-        Assert.Equal(Enumerable.Range(1, 25),
-            (await mimi.Request(new GetPlayersRows(RankLevel.Class, GetPlayersRows.SharedByAll))).Select(static row =>
-                new Row(row).As<RankLevel>().level).Order());
+        var ranks = await mimi.Request(new GetPlayersRows(RankLevel.Class, GetPlayersRows.SharedByAll));
+        Assert.Equal(Enumerable.Range(1, 25), ranks.Select(static row => new Row(row).As<RankLevel>().level).Order());
         Assert.Equal(["mimi"], (await server.GetRows<ChatModerators>()).Single().administrators);
     }
 
@@ -137,10 +144,11 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         await server.RunCommand("give", "everybody", "0", "News", new('a', 10_000));
         await mimi.Request(new LoadPlayer());
-        var mail = (await mimi.Request(new ListMail(IsNew: true))).Single(static mail =>
-            new Row(mail).As<PlayerMail>().content.Length == 10_000);
-        Assert.Equal(1, await mimi.Request(new SetMailType(PlayerMail.Opened, mail.Id)));
-        Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), other => other.Id == mail.Id);
+        var all = await mimi.Request(new ListMail(IsNew: true));
+        var news = all.Single(static mail => new Row(mail).As<PlayerMail>().content.Length == 10_000);
+        int changed = await mimi.Request(new SetMailType(PlayerMail.Opened, news.Id));
+        Assert.Equal(1, changed);
+        Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), mail => mail.Id == news.Id);
     }
 
     /// <summary>A modified client may request them anyway.</summary>
@@ -150,9 +158,7 @@ public sealed class RowStoreTests : IAsyncLifetime
         var (tom, _) = await server.Enter();
         var (stranger, _) = await server.Enter();
         await mimi.Request(new LoadPlayer());
-        await tom.Request(new AskFriendship(user.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 10))).Single().Id,
-            FriendAnswer.Accept));
+        await tom.Befriend(mimi);
         await mimi.Request(new SetPresence(true, new() { ["status"] = "here" }));
         await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = true, ["isWin"] = true });
 
@@ -174,8 +180,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         Assert.Equal([1, 1, 0], homes.Select(static found => found.Length));
         // Friends can read the stories, but not the balance.
         Assert.DoesNotContain(nameof(PetInfo.diamond), homes[1].Single().Fields.Keys);
-        var told = await Task.WhenAll(new[] { mimi, tom,
-            stranger }.Select(connection => connection.Request(new FindPlayers(Id: user.Id))));
+        var find = new FindPlayers(Id: user.Id);
+        var told = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(connection => connection.Request(find)));
         Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
         var account = (await mimi.Request(new GetPlayersRows(Account.Class, user.Id))).Single();
         var shown = await tom.Request(new GetRow(Account.Class, account.Id));

@@ -25,18 +25,21 @@ public sealed class MatchSearchTests
         ];
         foreach (var (mode, seconds, credit, cash, heroes, obstacle) in tries)
         {
-            await server.ChangeRow(user.Id,
-                (Account account) => (account.cash, account.unlockHero) =
-                    (cash, Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true)));
-            await server.ChangeRow(user.Id, Suspension.Class,
-                new() { ["endSuspensionTime"] = $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + seconds}" });
+            await server.ChangeRow(user.Id, (Account account) =>
+            {
+                account.cash = cash;
+                account.unlockHero = Enumerable.Range(0, heroes).ToDictionary(static i => $"{i}", static _ => true);
+            });
+            long end = Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + seconds;
+            await server.ChangeRow(user.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{end}" });
             await server.ChangeRow(user.Id, (Credit row) => row.creditScore = credit);
             var alone = await TestTeam.Search(mode, mimi);
             if (obstacle == null) await server.FindSearchRoom(mimi);
             else
             {
                 Assert.Null(await alone.FindMatch());
-                Assert.StartsWith($"{user.Id}/{obstacle}", (await alone.Poll()).RecentMessages.Single().Text);
+                var room = await alone.Poll();
+                Assert.StartsWith($"{user.Id}/{obstacle}", room.RecentMessages.Single().Text);
             }
             await alone.Leave(mimi);
         }
@@ -47,29 +50,34 @@ public sealed class MatchSearchTests
     {
         await using var server = await TestServer.Start();
         var players = await Task.WhenAll(Enumerable.Range(0, 4).Select(_ => server.Enter()));
-        Connection leader = players[0].Item1, friend = players[1].Item1, stranger = players[3].Item1;
-        string[] ids = [.. players[..3].Select(static player => player.Item2.Id)];
-        var friends = await TestTeam.Gather(MatchModeType.Matching, leader, friend, players[2].Item1);
-        long requestCount = TestMatchRoom.Next();
-        async Task Write(Connection connection, string room, Properties changes) =>
-            await connection.Request(new UpdateRoom(Tricks.Guest(connection), room, [new(++requestCount, changes)]));
+        var leader = players[0].Connection;
+        var friend = players[1].Connection;
+        var stranger = players[3].Connection;
+        string[] ids = [.. players[..3].Select(static player => player.User.Id)];
+        var friends = await TestTeam.Gather(MatchModeType.Matching, leader, friend, players[2].Connection);
+        async Task Write(Connection connection, string room, Properties changes)
+        {
+            RoomUpdate[] updates = [new(TestMatchRoom.Next(), changes)];
+            await connection.Request(new UpdateRoom(Tricks.Guest(connection), room, updates));
+        }
         // Ignored, because this player isn't the leader.
         await Write(friend, friends.Room, new() { { RoomProperties.IsSearching, true } });
         Assert.False((await friends.Poll()).Properties.Get(RoomProperties.IsSearching));
-        await Write(leader, friends.Room, new() { { RoomProperties.IsSearching, true },
-            { RoomProperties.SearchingPlayers, [ids[0], "somebody"] } });
+        await Write(leader, friends.Room, new()
+        {
+            { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [ids[0], "somebody"] }
+        });
         var properties = (await friends.Poll()).Properties;
         Assert.Equal(ids[0], properties.Get(RoomProperties.SearchLeader));
         Assert.Equal(ids, properties.Get(RoomProperties.SearchingPlayers));
         string search = await server.FindSearchRoom(leader);
         foreach (var connection in (Connection[])[stranger, friend])
         {
-            // A modified client can claim to be the one that has the seats.
-            var guest = new RoomClientIdentity("eu", "", Program: default, Run: 0);
-            Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() =>
-                connection.Request(new JoinRoom(guest, 1, JoinMethod.Join, search)))).Code);
-            Assert.Equal(CloudError.Gone, (await Assert.ThrowsAsync<CloudException>(() =>
-                connection.Request(new PollRooms(guest, search)))).Code);
+            // The client that a modified one could claim to be.
+            var guest = new RoomClientIdentity("eu", "", default, 0);
+            var join = new JoinRoom(guest, 1, JoinMethod.Join, search);
+            await connection.AssertRefused((int)JoinFailure.GameClosed, join);
+            await connection.AssertRefused(CloudError.Gone, new PollRooms(guest, search));
             await connection.Request(new LeaveRoom(guest, search, KeepsSeat: false));
         }
         string match = (await friends.FindMatch())!;
@@ -82,12 +90,13 @@ public sealed class MatchSearchTests
 
     /// <summary>Newcomers and their friends only play with bots, but nobody may climb the ranks that way.</summary>
     [Theory, InlineData(MatchModeType.Matching, false), InlineData(MatchModeType.Qualifying, true)]
-    public async Task Experienced_player_with_a_new_friend_only_meets_strangers_in_ranked_matches(MatchModeType mode,
-        bool meets)
+    public async Task Experienced_player_with_a_new_friend_only_meets_strangers_in_ranked_matches(
+        MatchModeType mode, bool meets)
     {
         await using var server = await TestServer.Start(new Clock());    // nobody waits too long
-        var ((veteran, user), (friend, _), (stranger, other)) =
-            (await server.Enter(), await server.Enter(), await server.Enter());
+        var (veteran, user) = await server.Enter();
+        var (friend, _) = await server.Enter();
+        var (stranger, other) = await server.Enter();
         foreach (string id in (string[])[user.Id, other.Id])
             await server.ChangeRow(id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
         await TestTeam.Search(mode, veteran, friend);
@@ -109,21 +118,29 @@ public sealed class MatchSearchTests
             var (player, user) = await server.Enter();
             await player.Request(new LoadPlayer());
             await server.ChangeRow(user.Id, (MatchStatistics statistics) =>
-                (statistics.matchData.totalField, statistics.matchData.level, statistics.calledOff,
-                    statistics.letDown) =
-                    (100, 2, calledOff, letDown));
-            await server.ChangeRow(user.Id, (Account account) => (account.cash, account.unlockHero) =
-                (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+            {
+                statistics.matchData.totalField = 100;
+                statistics.matchData.level = 2;
+                statistics.calledOff = calledOff;
+                statistics.letDown = letDown;
+            });
+            await server.ChangeRow<Account>(user.Id, QualifyForLadder);
             if (minutesAgo is { } minutes)
-                await server.ChangeRow(user.Id,
-                    (Suspension suspension) => (suspension.suspensionCount, suspension.endSuspensionTime) =
-                    (1, $"{Beijing.ToSeconds(Beijing.FromUtc(today)) - 60 * minutes}"));
+            {
+                string end = $"{Beijing.ToSeconds(Beijing.FromUtc(today)) - 60 * minutes}";
+                await server.ChangeRow(user.Id, (Suspension suspension) =>
+                {
+                    suspension.suspensionCount = 1;
+                    suspension.endSuspensionTime = end;
+                });
+            }
             await TestTeam.Search(mode, player);
             return await server.FindSearchRoom(player);
         }
 
         string honest = await Search(null);
-        Assert.Equal([honest, honest], [await Search(5), await Search(null, calledOff: 1)]);
+        Assert.Equal(honest, await Search(5));
+        Assert.Equal(honest, await Search(null, calledOff: 1));
         Assert.NotEqual(honest, await Search(null, calledOff: 2));               // two matches in a row were called off
         honest = await Search(null, MatchModeType.Qualifying);
         Assert.NotEqual(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2));
@@ -165,7 +182,8 @@ public sealed class MatchSearchTests
             .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
         const int Class = 40;
         await using var server = await TestServer.Start(new Clock());    // nobody waits too long
-        var (all, other) = (await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => SignIn(1))), await SignIn(2));
+        var all = await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => SignIn(1)));
+        var other = await SignIn(2);
         string[] rooms = await Task.WhenAll(all.Select(Search));
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
         Assert.InRange(rooms.Distinct().Count(), Class / max, Class / max + 4);
@@ -176,13 +194,17 @@ public sealed class MatchSearchTests
 
         async Task<Connection> SignIn(byte network)
         {
-            var player = new Connection(server.Address) { Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
-                ForwardedFor = isInContainer ? own : new([10, 1, 1, network]) };
+            var player = new Connection(server.Address)
+            {
+                Clock = FairClock.Read, RequestTimeout = Wait.Timeout, ForwardedFor = isInContainer ? own : new([10, 1, 1, network])
+            };
             string id = (await player.SignIn(DeviceKey.Create(), isNew: true)).Id;
             await player.Request(new LoadPlayer());
             await server.ChangeRow(id, (MatchStatistics statistics) =>
-                (statistics.matchData.totalField, statistics.matchData.level) =
-                (100, MatchLevel.MaxLevel));
+            {
+                statistics.matchData.totalField = 100;
+                statistics.matchData.level = MatchLevel.MaxLevel;
+            });
             return player;
         }
 
@@ -191,6 +213,13 @@ public sealed class MatchSearchTests
             await TestTeam.Search(mode, player);
             return await server.FindSearchRoom(player);
         }
+    }
+
+    /// <summary>Gives an account the tickets and the heroes that ladder matches require.</summary>
+    static void QualifyForLadder(Account account)
+    {
+        account.cash = 100;
+        account.unlockHero = "abcdef".ToDictionary(static hero => $"{hero}", static _ => true);
     }
 
     /// <summary>Signs in players who may play on the ladder, each with an IP address of their own.</summary>
@@ -202,8 +231,7 @@ public sealed class MatchSearchTests
         var player = server.Connect(ipAddress: new([10, 1, 1, network]));
         await player.SignIn(DeviceKey.Create(), isNew: true);
         await player.Request(new LoadPlayer());
-        await server.ChangeRow(player.SignedIn!.User.Id, (Account account) => (account.cash, account.unlockHero) = (100,
-            "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        await server.ChangeRow<Account>(player.SignedIn!.User.Id, QualifyForLadder);
         return player;
     }
 
@@ -227,8 +255,8 @@ public sealed class MatchSearchTests
         Assert.Equal("", await teams[^1].Leave(all[^1], match));
         var again = (await TestTeam.Search(MatchModeType.AIMatching, all[^1])).FindMatch();
         var tickets = await Task.WhenAll(all.Select(c => c.Request(new EnterMatch(Tricks.Guest(c), match))));
-        Assert.Equal((true, false), (tickets.Select(static t => t.Slot).Order().SequenceEqual(Enumerable.Range(0, 6)),
-            again.IsCompleted));
+        Assert.Equal(Enumerable.Range(0, 6), tickets.Select(static ticket => ticket.Slot).Order());
+        Assert.False(again.IsCompleted);
         string[] ids = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(ids.Single(), static match => match with { IsDecided = true });
         Assert.NotNull(await again);
@@ -244,7 +272,7 @@ public sealed class MatchSearchTests
         await using var server = await TestServer.Start(new Clock());    // nobody waits too long
         var waiting = new Queue<(Connection Player, TestTeam Team)>();
         var players = await GatherForLadder(server, 6);
-        foreach (var player in players[1..]) waiting.Enqueue((player, (await SearchLadder([player]))[0]));
+        foreach (var player in players[1..]) await Enqueue(player);
         foreach (var player in players[1..]) await server.FindSearchRoom(player);
         var cancels = players[0];
         string match = "";
@@ -252,14 +280,20 @@ public sealed class MatchSearchTests
         for (int delay = 0; match == ""; delay += 100, cancelled++)
         {
             Assert.InRange(delay, 0, 5000);
-            waiting.Enqueue((cancels, (await SearchLadder([cancels]))[0]));
+            await Enqueue(cancels);
             await Task.Delay(delay);                            // clock: the server seats the player within a second
             (cancels, var team) = waiting.Dequeue();
             match = await team.Leave(cancels);
         }
-        Assert.All(await Task.WhenAll(waiting.Select(static one => one.Team.FindMatch())),
-            found => Assert.Equal(match, found));
+        string?[] matches = await Task.WhenAll(waiting.Select(static one => one.Team.FindMatch()));
+        Assert.All(matches, found => Assert.Equal(match, found));
         Assert.True(cancelled > 1, "nobody has cancelled in time");
+
+        async Task Enqueue(Connection player)
+        {
+            var teams = await SearchLadder([player]);
+            waiting.Enqueue((player, teams[0]));
+        }
     }
 
     /// <summary>The sixth player fills the room, and its match starts at once.</summary>
@@ -271,7 +305,7 @@ public sealed class MatchSearchTests
         var seen = new HashSet<string>();
         var sixth = new Connection(server.Address)
         {
-            RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
             ForwardedFor = new([10, 1, 1, 6]),
             Interceptor = async (request, send) =>
             {
@@ -282,8 +316,7 @@ public sealed class MatchSearchTests
         };
         await sixth.SignIn(DeviceKey.Create(), isNew: true);
         await sixth.Request(new LoadPlayer());
-        await server.ChangeRow(sixth.SignedIn!.User.Id, (Account account) => (account.cash, account.unlockHero) = (100,
-            "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        await server.ChangeRow<Account>(sixth.SignedIn!.User.Id, QualifyForLadder);
         var teams = await SearchLadder([.. others, sixth]);
         string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
         string match = Assert.Single(matches.Distinct())!;
@@ -307,7 +340,8 @@ public sealed class MatchSearchTests
         Assert.Equal("", await first[0].Leave(neighbours[0]));
         var others = await GatherForLadder(server, 4);
         var all = (TestTeam[])[.. first[1..], fourth, .. await SearchLadder(others[1..])];
-        Assert.Single((await Task.WhenAll(all.Select(static team => team.FindMatch()))).Distinct());
+        string?[] matches = await Task.WhenAll(all.Select(static team => team.FindMatch()));
+        Assert.Single(matches.Distinct());
     }
 
     /// <summary>Otherwise the friend would have a seat in two matches.</summary>
@@ -315,16 +349,18 @@ public sealed class MatchSearchTests
     public async Task Leader_can_search_again_when_no_friend_is_still_in_the_last_match()
     {
         await using var server = await TestServer.Start();
-        var ((leader, _), (friend, user)) = (await server.Enter(), await server.Enter());
+        var (leader, _) = await server.Enter();
+        var (friend, user) = await server.Enter();
         var friends = await TestTeam.Search(MatchModeType.Matching, leader, friend);
         string first = (await friends.FindMatch())!;
         await leader.Request(new EnterMatch(Tricks.Guest(leader), first));
-        string[] match = await server.Sql<string>("select id from record where class = '_Match'");
-        await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
+        string match = (await server.Sql<string>("select id from record where class = '_Match'")).Single();
+        await server.Change<RunningMatch>(match, static match => match with { IsDecided = true });
         await friends.ReturnFrom(first, leader);
         await friends.StartSearch();
-        Assert.Equal((first, user.Id), ((await friends.FindMatch())!,
-            (await friends.Poll()).Properties.Get(RoomProperties.SearchingPlayers).Single()));
+        Assert.Equal(first, await friends.FindMatch());
+        var room = await friends.Poll();
+        Assert.Equal([user.Id], room.Properties.Get(RoomProperties.SearchingPlayers));
         await friends.ReturnFrom(first, friend);
         await friends.StartSearch();
         Assert.NotEqual(first, await friends.FindMatch());
@@ -335,7 +371,8 @@ public sealed class MatchSearchTests
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
-        var ((stays, _), (stops, user)) = (await server.Enter(), await server.Enter());
+        var (stays, _) = await server.Enter();
+        var (stops, user) = await server.Enter();
         await server.ChangeRow(stays.SignedIn!.User.Id,
             (MatchStatistics statistics) => statistics.matchData.totalField = 100);
         await server.ChangeRow(user.Id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
@@ -344,8 +381,13 @@ public sealed class MatchSearchTests
         long number = (await friends.Poll()).Properties.Get(RoomProperties.SearchNumber);
         var guest = Tricks.Guest(stops);
         if (how == "cancels")
-            await stops.Request(new UpdateRoom(guest, friends.Room, [new(TestMatchRoom.Next(),
-                new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } })]));
+        {
+            var changes = new Properties
+            {
+                { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number }
+            };
+            await stops.Request(new UpdateRoom(guest, friends.Room, [new(TestMatchRoom.Next(), changes)]));
+        }
         else await friends.Leave(stops, keepsSeat: how == "closes the client");
         if (how == "closes the client") clock.Passed = TimeSpan.FromSeconds(61);
         RoomState? room = null;
@@ -354,7 +396,7 @@ public sealed class MatchSearchTests
             room = (await stays.Request(new PollRooms(Tricks.Guest(stays), friends.Room))).Room!;
             return !room.Properties.Get(RoomProperties.IsSearching);
         }, description: "the search has ended");
-        Assert.Equal(("", $"{user.Id}/{SearchObstacles.HasLeft}"), (room!.Properties.Get(RoomProperties.Match),
-            room.RecentMessages[^1].Text));
+        Assert.Equal("", room!.Properties.Get(RoomProperties.Match));
+        Assert.Equal($"{user.Id}/{SearchObstacles.HasLeft}", room.RecentMessages[^1].Text);
     }
 }

@@ -11,18 +11,26 @@ public sealed class MatchmakerTests
     [Fact]
     public void Searcher_count_includes_each_account_once_per_pool()
     {
-        var (counter, ownSearcher) = (new SearcherCounter(), Alone());
-        RoomSummary Room(int number, Searcher? searcher, params string[] players) =>
-            new($"{number}", $"{number}", 1, false, true, Search: null, 10, [], "",
-            [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))],
-            Pool: searcher?.Pool);
-        RoomSummary[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")),
+        var counter = new SearcherCounter();
+        var ownSearcher = Alone();
+        RoomSummary Room(int number, Searcher? searcher, params string[] players)
+        {
+            RoomSeat[] seats =
+                [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))];
+            return new($"{number}", $"{number}", 1, false, true, Search: null, 10, [], "", seats, Pool: searcher?.Pool);
+        }
+        RoomSummary[] all =
+        [
+            .. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")),
             .. Enumerable.Range(5, 5).Select(i => Room(i, ownSearcher, "liar", "a")),
-            Room(10, ownSearcher, "b", "away"), Room(11, ownSearcher with { Mode = MatchModeType.Qualifying }, "c"),
-            Room(12, ownSearcher with { IsLowPriority = true }, "d"), Room(13, null, "new")];
+            Room(10, ownSearcher, "b", "away"),
+            Room(11, ownSearcher with { Mode = MatchModeType.Qualifying }, "c"),
+            Room(12, ownSearcher with { IsLowPriority = true }, "d"),
+            Room(13, null, "new")
+        ];
         foreach (var room in all) counter.Count(room, isNow: true);
-        Assert.Equal((3, 1, 6), (counter.CountSearching(ownSearcher.Pool),
-            counter.CountSearching(new(MatchModeType.Qualifying, false)), counter.PlayerCount));
+        Assert.Equal((3, 6), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
+        Assert.Equal(1, counter.CountSearching(new(MatchModeType.Qualifying, false)));
         foreach (var room in all[..9]) counter.Count(room, isNow: false);
         Assert.Equal((3, 6), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
         foreach (var room in all[9..]) counter.Count(room, isNow: false);
@@ -63,11 +71,12 @@ public sealed class MatchmakerTests
         /// <returns>false if the room refuses it</returns>
         public bool TryJoin(Searcher searcher, params string[] team)
         {
-            State.Search!.Seat(State, [.. team.Select(player => new SearchingPlayer(player, searcher with
+            SearchingPlayer[] players = [.. team.Select(player => new SearchingPlayer(player, searcher with
             {
                 TeamRoom = team[0], Friends = [.. team.Where(other => other != player)],
                 IpAddress = addresses.GetValueOrDefault(player, "")
-            }))], Now, Now, SearcherCount);
+            }))];
+            State.Search!.Seat(State, players, Now, Now, SearcherCount);
             return team.All(player => State.Find(player) != null);
         }
 
@@ -171,8 +180,7 @@ public sealed class MatchmakerTests
         Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.TryJoin(Alone(), cat)));
         room.Silence("e");
         room.RunUntil(() => !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
-        Assert.True(room.TryJoin(Alone(),
-            "f"));                                      // six players: the match could start
+        Assert.True(room.TryJoin(Alone(), "f"));        // six players: the match could start
         Assert.InRange(room.RunUntil(() => room.Players.Length < 6), 10, 12);
         Assert.Equal(["a", "b", "c", "f"], room.Players);
         room.RunUntil(() => room.HasStarted);
@@ -182,8 +190,10 @@ public sealed class MatchmakerTests
     [Fact]
     public void Team_can_leave_the_search_until_its_match_has_started()
     {
-        var (room, searcher) = (new SimulatedRoom(Alone(level: 4)), Alone(level: 4));
-        Assert.True(room.TryJoin(searcher, "a", "b") && room.TryJoin(searcher, "c"));
+        var searcher = Alone(level: 4);
+        var room = new SimulatedRoom(searcher);
+        Assert.True(room.TryJoin(searcher, "a", "b"));
+        Assert.True(room.TryJoin(searcher, "c"));
         Assert.True(room.Leave("b"));
         Assert.Equal(["c"], room.Players);
         Assert.Null(room.State.Search!.GetStatus(room.State, "a"));
@@ -191,8 +201,8 @@ public sealed class MatchmakerTests
         Assert.All((string[])["d", "e", "f"], cat => Assert.True(room.TryJoin(searcher, cat)));
         room.RunUntil(() => room.HasStarted, max: 1);
         Assert.False(room.Leave("b"));
-        Assert.Equal((true, room.SideOf("a")), (room.State.Search!.GetStatus(room.State, "a")!.HasStarted,
-            room.SideOf("b")));
+        Assert.True(room.State.Search!.GetStatus(room.State, "a")!.HasStarted);
+        Assert.Equal(room.SideOf("a"), room.SideOf("b"));
     }
 
     /// <summary>Otherwise the player would wait alone in another room, and the others for a sixth one.</summary>
@@ -218,16 +228,18 @@ public sealed class MatchmakerTests
     [Theory, InlineData(MatchModeType.Qualifying), InlineData(MatchModeType.LadderMatching)]
     public void Ranked_match_puts_all_players_with_the_same_address_on_one_side(MatchModeType mode)
     {
-        var (random, begun) = (new Random(5), 0);
+        var random = new Random(5);
+        int begun = 0;
         for (int i = 0; i < 500; i++)
         {
-            var (rooms, addresses) = (new List<SimulatedRoom>(), new Dictionary<string, string>());
+            var rooms = new List<SimulatedRoom>();
+            var addresses = new Dictionary<string, string>();
             for (int turn = 0; turn < 20; turn++)
             {
-                string[] group = [.. Enumerable.Range(0, mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4))
-                    .Select(n => $"{turn}.{n}")];
+                int size = mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4);
+                string[] group = [.. Enumerable.Range(0, size).Select(n => $"{turn}.{n}")];
                 var searcher = Alone(mode, level: 4);
-                foreach (string one in group) addresses[one] = $"house{random.Next(1 + i % 8)}";
+                foreach (string one in group) addresses[one] = $"address{random.Next(1 + i % 8)}";
                 if (rooms.Exists(room => !room.HasStarted && room.TryJoin(searcher, group))) continue;
                 rooms.Add(new(searcher with { Friends = group[1..] }, addresses));
                 Assert.True(rooms[^1].TryJoin(searcher, group));

@@ -8,10 +8,21 @@ public sealed class TeamDrawTests
     {
         var config = new QuickMatchConfig
         {
-            time = new() { quickModeTime = [new() { maxMatchCount = 20, maxLevel = 1, minTime = 20, maxTime = 21,
-                changeTime = [0, 0, 5, 1, 9] }] },
-            probability = [new() { maxMatchCount = 20,
-                initProbability = [new() { maxPlayerCount = 150, probability = [50, 50] }], changesPerGame = [-40] }],
+            time = new()
+            {
+                quickModeTime =
+                [
+                    new() { maxMatchCount = 20, maxLevel = 1, minTime = 20, maxTime = 21, changeTime = [0, 0, 5, 1, 9] }
+                ]
+            },
+            probability =
+            [
+                new()
+                {
+                    maxMatchCount = 20, changesPerGame = [-40],
+                    initProbability = [new() { maxPlayerCount = 150, probability = [50, 50] }]
+                }
+            ]
         };
         var quickStart = new QuickStart(config, new Random(1));
         Assert.Equal(25, quickStart.GetWaitSeconds(0, played: 5, level: 3, players: 3, isTrio: false));
@@ -39,8 +50,8 @@ public sealed class TeamDrawTests
             .CountBy(team => team).ToDictionary();
         Assert.Equal(["136", "145", "146", "235", "236", "245"], draws.Keys.Order());
         Assert.All(draws.Values, n => Assert.InRange(n, 1500, 1850));
-        Assert.Equal(8, Enumerable.Range(0, 1000).Select(_ => First(TeamDraw.Ladder(Players(6), random))).Distinct()
-            .Count());
+        var ladderDraws = Enumerable.Range(0, 1000).Select(_ => First(TeamDraw.Ladder(Players(6), random)));
+        Assert.Equal(8, ladderDraws.Distinct().Count());
     }
 
     [Theory]

@@ -99,13 +99,13 @@ public sealed class AbilityTests
             timeline.Arena[0] = default;
             for (int tick = 0; tick < 600; tick++)
             {
-                timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position =
-                    timeline.Arena.Position(timeline.Hero)
-                    + new FpVec2(4, 0);
+                var ahead = timeline.Arena.Position(timeline.Hero) + new FpVec2(4, 0);
+                timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position = ahead;
                 timeline.Arena.Run();
             }
-            Assert.InRange(timeline.Arena.Position(timeline.Hero).X.ToDouble() - place, 4.5, 5.5);
-            place = timeline.Arena.Position(timeline.Hero).X.ToDouble();
+            double now = timeline.Arena.Position(timeline.Hero).X.ToDouble();
+            Assert.InRange(now - place, 4.5, 5.5);
+            place = now;
         }
     }
 
@@ -114,9 +114,10 @@ public sealed class AbilityTests
     {
         using var timeline = new Timeline(30);
         var heal = timeline.AddBlow("heal", -50);
-        timeline.Add(CreateAbility(AbilityType.Skill_1, 1) with { SameTeamProjectile = new() { IsEnabled = true,
-            SameTeamProjectilePrototype = heal } },
-            new SkillShot { IsAutoFind = true, AttackRange = 7, ViewRange = 7 });
+        timeline.Add(CreateAbility(AbilityType.Skill_1, 1) with
+        {
+            SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype = heal }
+        }, new SkillShot { IsAutoFind = true, AttackRange = 7, ViewRange = 7 });
         timeline.Arena.Unit(timeline.Arena.Hero(2, 3)).BaseStats.Health.Value = 500;
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1);
@@ -135,10 +136,10 @@ public sealed class AbilityTests
     public void Skill_that_follows_its_target_can_also_work_on_allies()
     {
         using var timeline = new Timeline(30);
+        var heal = timeline.AddBlow("heal", -50);
         timeline.Add(CreateAbility(AbilityType.Skill_1) with
         {
-            SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype =
-                timeline.AddBlow("heal", -50) },
+            SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype = heal }
         }, Melee);
         var friend = timeline.Arena.Hero(2, 1);
         timeline.Arena.Unit(friend).BaseStats.Health.Value = 500;
@@ -154,9 +155,9 @@ public sealed class AbilityTests
     public void Both_forms_of_the_basic_attack_use_the_players_last_target(AbilityType chosenBefore)
     {
         using var timeline = new Timeline(30);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1) with { StrengthenAbilityType =
-            AbilityType.Attack_Strengthen },
-            Melee with { IsAutoFind = true });
+        var attack = CreateAbility(AbilityType.Attack, 1);
+        attack.StrengthenAbilityType = AbilityType.Attack_Strengthen;
+        timeline.Add(attack, Melee with { IsAutoFind = true });
         timeline.Add(CreateAbility(AbilityType.Attack_Strengthen, 1), Melee with { IsAutoFind = true });
         timeline.Arena.Minion(1, 0, 1);
         timeline[chosenBefore].Data.SkillShot.Target = timeline.Opponent;
@@ -164,8 +165,8 @@ public sealed class AbilityTests
         for (int tick = 0; tick < 240; tick++)
         {
             // One form receives the player's order, then the other attacks on its own.
-            timeline.Arena.Unit(timeline.Hero).BaseStats.StrengthenAttack.Modifier = isStrengthened == tick < 60
-                ? 1 : 0;
+            int modifier = isStrengthened == tick < 60 ? 1 : 0;
+            timeline.Arena.Unit(timeline.Hero).BaseStats.StrengthenAttack.Modifier = modifier;
             timeline.Arena[0] = tick == 5 ? new() { skillId = 4 } : default;
             timeline.Arena.Run();
         }
@@ -189,8 +190,10 @@ public sealed class AbilityTests
     public void Area_skill_without_aim_goes_towards_the_target_up_to_its_range()
     {
         using var timeline = new Timeline(7);
-        timeline.Add(CreateAbility(AbilityType.Skill_3), new RangeSkill { AttackRange = 6, SkillRange = 4,
-            IsCancelIfNoTarget = true });
+        timeline.Add(CreateAbility(AbilityType.Skill_3), new RangeSkill
+        {
+            AttackRange = 6, SkillRange = 4, IsCancelIfNoTarget = true
+        });
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_3);
         timeline.Arena.Run();
@@ -208,8 +211,10 @@ public sealed class AbilityTests
         timeline.Add(CreateAbility(AbilityType.Skill_2) with
         {
             StrengthenAbilityType = AbilityType.Skill_2_Strengthen,
-            CompositeAnimation = new() { IsEnabled = true, StartAnimationTime = (Fp)0.1, LoopAnimationTime = (Fp)0.2,
-                EndAnimationTime = (Fp)0.1 },
+            CompositeAnimation = new()
+            {
+                IsEnabled = true, StartAnimationTime = (Fp)0.1, LoopAnimationTime = (Fp)0.2, EndAnimationTime = (Fp)0.1
+            }
         }, Straight);
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_2, new(1, 0));
@@ -264,8 +269,10 @@ public sealed class AbilityTests
     public void Recovery_delayed_by_a_stun_is_cast_after_it(int ticksBefore)
     {
         using var timeline = new Timeline(10);
-        var healing = CreateAbility(AbilityType.None, 60) with { IsFree = true,
-            ProjectilePrototype = timeline.AddBlow("healing", -50) };
+        var healing = CreateAbility(AbilityType.None, 60) with
+        {
+            IsFree = true, ProjectilePrototype = timeline.AddBlow("healing", -50)
+        };
         healing.Data.SkillShot = new() { AttackRange = 4, ViewRange = 4 };
         timeline.Abilities.Recovery = healing;
         timeline.Arena.Run();
@@ -282,8 +289,9 @@ public sealed class AbilityTests
     public void Strengthened_attack_replaces_the_basic_attack()
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1) with { StrengthenAbilityType =
-            AbilityType.Attack_Strengthen }, Melee);
+        var attack = CreateAbility(AbilityType.Attack, 1);
+        attack.StrengthenAbilityType = AbilityType.Attack_Strengthen;
+        timeline.Add(attack, Melee);
         timeline.Add(CreateAbility(AbilityType.Attack_Strengthen, 0), Melee);
         timeline.Arena.Run(2);
         timeline.Arena.Unit(timeline.Hero).BaseStats.StrengthenAttack.Modifier = 1;
@@ -299,8 +307,10 @@ public sealed class AbilityTests
         using var timeline = new Timeline(1);
         timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, Straight);
         timeline.Add(CreateAbility(AbilityType.Attack, 0.6) with { IsFree = true }, Melee);
-        timeline.Abilities.Passive = new() { PassiveEffectPrototype = timeline.AddGlow(),
-            ProjectilePrototype = timeline.AddBlow("strong", 25) };
+        timeline.Abilities.Passive = new()
+        {
+            PassiveEffectPrototype = timeline.AddGlow(), ProjectilePrototype = timeline.AddBlow("strong", 25)
+        };
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
         timeline.Arena.Run(10);
@@ -319,9 +329,10 @@ public sealed class AbilityTests
     public void Jump_ends_where_it_was_aimed(bool isJump, int ticks)
     {
         using var timeline = new Timeline(20);
-        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsJump = isJump,
-            Drift = new() { IsSnap = !isJump, JumpSpeed = isJump ? 10 : 0 } },
-            new RangeSkill { AttackRange = 6 });
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with
+        {
+            IsJump = isJump, Drift = new() { IsSnap = !isJump, JumpSpeed = isJump ? 10 : 0 }
+        }, new RangeSkill { AttackRange = 6 });
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0), new(5, 0));
         timeline.Arena.Run(ticks);
@@ -332,9 +343,10 @@ public sealed class AbilityTests
     public void Stun_ends_the_object_of_an_interruptible_skill_and_its_sound()
     {
         using var timeline = new Timeline(20);
-        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsInterruptEntity = true,
-            ProjectilePrototype = timeline.AddGlow() },
-            Straight);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with
+        {
+            IsInterruptEntity = true, ProjectilePrototype = timeline.AddGlow()
+        }, Straight);
         int silenced = 0;
         timeline.Arena.Events.Subscribe<EventStopSound>(this, _ => silenced++);
         timeline.Arena.Run();
@@ -353,8 +365,10 @@ public sealed class AbilityTests
     public void Broken_shield_ends_its_skill_object()
     {
         using var timeline = new Timeline(20);
-        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsShield = true,
-            ProjectilePrototype = timeline.AddGlow() }, Straight);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with
+        {
+            IsShield = true, ProjectilePrototype = timeline.AddGlow()
+        }, Straight);
         timeline.Arena.Unit(timeline.Hero).BaseStats.Shield.Value = 100;
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
@@ -374,13 +388,16 @@ public sealed class AbilityTests
     public void Shots_are_fired_in_the_pattern_of_the_ability(SpreadType pattern, byte count, int spread, string angles)
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Skill_1) with { SpreadType = pattern, ProjectileCount = count,
-            Spread = spread },
-            Straight);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with
+        {
+            SpreadType = pattern, ProjectileCount = count, Spread = spread
+        }, Straight);
         var shots = new List<double>();
         timeline.Arena.Events.Subscribe<EventProjectileDirection>(this, e =>
-            shots.Add(Math.Round((FpVec2.SignedAngle(new(1, 0), e.Direction) * FpMath.Rad2Deg).ToDouble()
-                + 360) % 360));
+        {
+            Fp degrees = FpVec2.SignedAngle(new(1, 0), e.Direction) * FpMath.Rad2Deg;
+            shots.Add(Math.Round(degrees.ToDouble() + 360) % 360);
+        });
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
         timeline.Arena.Run(7);
@@ -398,7 +415,8 @@ public sealed class AbilityTests
         using var timeline = new Timeline(1);
         timeline.Add(CreateAbility(AbilityType.Skill_1, cooldown), Straight);
         ref var stats = ref timeline.Arena.Unit(timeline.Hero).BaseStats;
-        (stats.CDReduction.Value, stats.CalmBoots.Value) = ((Fp)reduction, (Fp)calm);
+        stats.CDReduction.Value = (Fp)reduction;
+        stats.CalmBoots.Value = (Fp)calm;
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
         timeline.Arena.Run(7);

@@ -107,7 +107,8 @@ public sealed class TargetSelectionTests : IDisposable
         EntityRef opponent = arena.Hero(1, 4);
         arena.Run(60);
         ref var unit = ref arena.Unit(opponent);
-        (unit.AttackingHeroTarget, unit.AttackingHeroFrame) = (friend, Frame.Tick - ago);
+        unit.AttackingHeroTarget = friend;
+        unit.AttackingHeroFrame = Frame.Tick - ago;
         var attack = new AutoAbility { Range = 8 };
         Assert.True(attack.Update(Frame, tower, Frame.Get<Abilities>(tower), out var target));
         Assert.Equal(isHunted ? opponent : minion, target);
@@ -140,11 +141,14 @@ public sealed class TargetSelectionTests : IDisposable
         arena.Minion(1, 4);
         var opponent = arena.Hero(1, 6);
         var area = new RangeSkill
-            { Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true, Position = new(4, 0),
-                Direction = new(1, 0) };
+        {
+            Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true,
+            Position = new(4, 0), Direction = new(1, 0)
+        };
         var abilities = Frame.Get<Abilities>(hero);
         Assert.False(area.Update(Frame, hero, abilities, out _));
-        (area.Enabled, area.Position) = (true, new(5, 0));
+        area.Enabled = true;
+        area.Position = new(5, 0);
         Assert.True(area.Update(Frame, hero, abilities, out var target));
         Assert.Equal((opponent, new FpVec2(6, 0)), (target, area.Position));
     }

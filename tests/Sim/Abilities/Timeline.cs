@@ -38,7 +38,9 @@ public sealed unsafe class Timeline : IDisposable
     /// <summary>A skill object that hits its target at once.</summary>
     public AssetRef<EntityPrototype> AddBlow(string name, int damage) => prototypes.Add(name, $$"""
         { "Transform2D": {}, "ItemData": {
-          "BehaviorData": [{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 1, "Conditions": "Destroy" } }],
+          "BehaviorData": [
+            { "FOLLOW": { "Conditions": "Snap" } },
+            { "APPLYWHENCLOSE": { "Distance": 1, "Conditions": "Destroy" } }],
           "Active": [{ "STATS": { "Value": {{-damage}} } }] } }
         """);
 

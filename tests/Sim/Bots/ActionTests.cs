@@ -116,10 +116,12 @@ public sealed class ActionTests : BotTestBase
     public void Bots_buy_the_next_piece_of_their_build_or_a_part_of_it()
     {
         var shop = Frame.Assets.Find<ShopInfo>("shop")!;
-        foreach (var (index, price, parts) in new (int, int,
-            int[])[] { (1, 100, []), (2, 150, []), (3, 400, [1, 2]), (4, 50, []) })
-            shop.ShopInfos.Add(new(Frame.Assets.Add($"piece {index}",
-                new CommodityInfo { Index = index, Price = price, SynthesisIndexs = [.. parts] }).Id));
+        (int, int, int[])[] pieces = [(1, 100, []), (2, 150, []), (3, 400, [1, 2]), (4, 50, [])];
+        foreach (var (index, price, parts) in pieces)
+        {
+            var piece = new CommodityInfo { Index = index, Price = price, SynthesisIndexs = [.. parts] };
+            shop.ShopInfos.Add(new(Frame.Assets.Add($"piece {index}", piece).Id));
+        }
         var hero = Hero(0);
         ref var inventory = ref Frame.Get<Inventory>(hero);
         if (inventory.Preset.IsNone) inventory.Preset = Frame.NewList<int>();
@@ -137,5 +139,9 @@ public sealed class ActionTests : BotTestBase
         Assert.Equal([3], Wishes(400));
     }
 
-    static int ToDegrees(byte direction) => (direction - 1) * 2 is var left && left > 180 ? 360 - left : left;
+    static int ToDegrees(byte direction)
+    {
+        int degrees = (direction - 1) * 2;
+        return degrees > 180 ? 360 - degrees : degrees;
+    }
 }

@@ -28,9 +28,10 @@ public sealed class BotCallTests
         while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime + 3)
             begun.Step(absent, verified: true);
 
-        var places = from x in Enumerable.Range(Left, Middle - Left) from y in Enumerable.Range(Bottom,
-            Top - Bottom + 1)
-                     where (x + 4 * y) % 17 == 0 select new FpVec2(x, y);
+        var places = from x in Enumerable.Range(Left, Middle - Left)
+                     from y in Enumerable.Range(Bottom, Top - Bottom + 1)
+                     where (x + 4 * y) % 17 == 0
+                     select new FpVec2(x, y);
         Assert.Empty(places.AsParallel().SelectMany(place => FindMissingBots(plan.Setup(content), begun, place)));
     }
 
@@ -44,13 +45,17 @@ public sealed class BotCallTests
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
-            (unit.BaseStats.Health.Value, unit.Cooldown) = unit.TeamID == 0 ? (unit.BaseStats.Health.MaxValue, 0)
-                : (0, 100);
+            bool isAlive = unit.TeamID == 0;
+            unit.BaseStats.Health.Value = isAlive ? unit.BaseStats.Health.MaxValue : 0;
+            unit.Cooldown = isAlive ? 0 : 100;
             if (frame.Get<PlayerData>(hero).Player.Slot == 0)
                 frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place);
             else if (unit.TeamID == 0)
-                bots[hero] = frame.Get<Transform2D>(hero).Position =
-                    frame.Navigation.Nearest(new(random.Next(Left, Middle), random.Next(Bottom, Top)));
+            {
+                var start = frame.Navigation.Nearest(new(random.Next(Left, Middle), random.Next(Bottom, Top)));
+                frame.Get<Transform2D>(hero).Position = start;
+                bots[hero] = start;
+            }
         }
         var input = new TickInput();
         for (int slot = 1; slot < Arena.Players; slot++) input.Slots[slot].Flags = SlotTick.NotPresent;

@@ -6,17 +6,21 @@ namespace Velmora.Sim.Tests;
 public abstract class BotTestBase : IDisposable
 {
     static readonly string[] Events =
-        ["OnGank", "OnCollectiveRetreat", "OnAvoidAttackTower", "OnDamageFromHero", "OnDamageFromMinion", "OnTagAttack",
-            "OnTagDefend"];
+    [
+        "OnGank", "OnCollectiveRetreat", "OnAvoidAttackTower", "OnDamageFromHero", "OnDamageFromMinion",
+        "OnTagAttack", "OnTagDefend"
+    ];
 
     protected BotTestBase()
     {
         Frame.Assets.Add("mind", new BotGraph([new() { Name = "Idle" }], 0, Events, ["Target", "DefendTime"]));
         Frame.Assets.Add("damage", new AiHeroConfig
         {
-            Heros = [new() { Name = "cat", DamageAttack = 100, DamageSkill1 = 300, DamageSkill2 = 50,
-                DamageSkill3 = 50 },
-                new() { Name = "kitten", DamageAttack = 10 }],
+            Heros =
+            [
+                new() { Name = "cat", DamageAttack = 100, DamageSkill1 = 300, DamageSkill2 = 50, DamageSkill3 = 50 },
+                new() { Name = "kitten", DamageAttack = 10 }
+            ]
         });
         foreach (string name in (string[])["cat", "kitten"])
             Frame.Assets.Add("player/" + name, new PlayerInfo { HeroName = name });

@@ -33,8 +33,11 @@ public sealed class DecisionTests : BotTestBase
     {
         var hero = Hero(0);
         Arena.Unit(hero).BaseStats.Health.Value = (Fp)(health * 1000);
-        for (int i = 0; i < opponents; i++) Arena.Unit(Hero(2 * i + 1, 3 + i)).BaseStats.Health.Value =
-            FpMath.Max(theirs, 1);
+        for (int i = 0; i < opponents; i++)
+        {
+            var opponent = Hero(2 * i + 1, 3 + i);
+            Arena.Unit(opponent).BaseStats.Health.Value = FpMath.Max(theirs, 1);
+        }
         Assert.Equal(leaves, new HasBackToCity { BackToCityType = BackToCityType.MoveBackToCity }.Decide(Frame, hero));
     }
 
@@ -46,8 +49,9 @@ public sealed class DecisionTests : BotTestBase
         var recall = new HasBackToCity();
         Assert.True(recall.Decide(Frame, hero));
         Arena.Unit(hero).PlayerState = PlayerState.Stunned;
-        Assert.False(recall.Decide(Frame, hero) || new InDanger().Decide(Frame, hero)
-            || new HasRecovery().Decide(Frame, hero));
+        Assert.False(recall.Decide(Frame, hero));
+        Assert.False(new InDanger().Decide(Frame, hero));
+        Assert.False(new HasRecovery().Decide(Frame, hero));
         Arena.Unit(hero).PlayerState = default;
         Frame.Get<Transform2D>(hero).Position = new(-25, 0);
         Assert.False(recall.Decide(Frame, hero));

@@ -16,7 +16,10 @@ public sealed class TakeOverTests
         var frame = session.Verified;
         var changes = new List<string>();
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
-            changes.Add($"{frame.Get<PlayerData>(e.Owner).Player.Slot} {e.IsAITakeover} {frame.Global.GameTime.RoundToInt}"));
+        {
+            int slot = frame.Get<PlayerData>(e.Owner).Player.Slot;
+            changes.Add($"{slot} {e.IsAITakeover} {frame.Global.GameTime.RoundToInt}");
+        });
         var held = Unsafe.BitCast<Input, UInt128>(default);
         Fp walked = 0;
         int lastBlow = 0, leftAt = 0;

@@ -37,8 +37,8 @@ public sealed class TeamOrdersTests : BotTestBase
         {
             Arena.Send(0, new InputMessageCommand { IsEnabled = true, Type = signal });
             Arena.Run();
-            Assert.Equal((place, news, ""), (Frame.Global.Calls[0].Place, RemoveEvents(teamMate),
-                RemoveEvents(opponent)));
+            Assert.Equal(place, Frame.Global.Calls[0].Place);
+            Assert.Equal((news, ""), (RemoveEvents(teamMate), RemoveEvents(opponent)));
         }
     }
 
@@ -80,10 +80,11 @@ public sealed class TeamOrdersTests : BotTestBase
         ref var shot = ref Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0];
         shot.Data.AutoAbility.Range = 7;
         var hero = Hero(0, (Fp)7.5);
-        (Arena.Unit(tower).BaseStats.Health.Value, Arena.Unit(hero).BaseStats.Health.Value) = (towerHealth, health);
+        Arena.Unit(tower).BaseStats.Health.Value = towerHealth;
+        Arena.Unit(hero).BaseStats.Health.Value = health;
         if (hasCover) Arena.Minion(0, -5);
-        if (isShotAt) (Arena.Unit(tower).AttackingTarget, Arena.Unit(tower).AttackingFrame) = (hero, Frame.Tick);
-        else Arena.Unit(tower).AttackingFrame = -100;
+        if (isShotAt) Arena.Unit(tower).AttackingTarget = hero;
+        Arena.Unit(tower).AttackingFrame = isShotAt ? Frame.Tick : -100;
         new AISystem().Update(Frame);
         Assert.Equal(isWarned ? "OnAvoidAttackTower" : "", RemoveEvents(hero));
         Assert.InRange(HFSM.GetInt(Frame, hero, "DefendTime"), isWarned ? 1 : 0, isWarned ? 2 : 0);

@@ -42,7 +42,8 @@ public sealed class WholeMatchTests
                 frame.Get<Transform2D>(entity).Position = new(20, 5 + 2 * frame.Get<PlayerData>(entity).Index);
             else if (unit.TeamID == 1)
             {
-                (unit.BaseStats.Health.Value, unit.Cooldown) = (unit.Type == UnitType.Base ? 1000 : 0, 60);
+                unit.BaseStats.Health.Value = unit.Type == UnitType.Base ? 1000 : 0;
+                unit.Cooldown = 60;
                 unit.BaseStats.PhysicalResistance.Value = unit.BaseStats.MagicResistance.Value = 0;
             }
         }
@@ -58,17 +59,13 @@ public sealed class WholeMatchTests
     static readonly string[] changedByMatches =
     [
         "Abilities.MoveDirection", "Ability.AnimationTime", "Ability.DelayInstantiateProjectile",
-        "ApplyOnTimeBehavior.TimedApply",
-        "ApplyOnTouchBehavior.Conditions", "CharacterData.TeamID", "DriftData.Time", "FadeOut.StartTime",
-        "FollowBehavior.Distance", "Fruit.Timed", "ItemData.ItemLevel", "MovablePassage.MovementRemaining",
-        "MoveDirectionBehavior.Speed",
-        "MoveDirectionBehavior.StartAttenuationTime", "PhysicsCollider2D.IsTrigger", "PhysicsCollider2D.Radius",
-        "PhysicsCollider2D.Reports",
-        "Range.MinValue", "RefractiveDamageEffect.Value", "SkillShot.AttackRange", "Spawner.TeamID", "Spawner.Time",
-        "StatsData.MaxValue",
-        "StatsData.Value", "StatsEffect.Value", "StunnedEffect.StunnedTime", "TakeBack.Time",
-        "TidePowerPassive.Cooldown",
-        "TimedDestroyBehavior.Timeout"
+        "ApplyOnTimeBehavior.TimedApply", "ApplyOnTouchBehavior.Conditions", "CharacterData.TeamID", "DriftData.Time",
+        "FadeOut.StartTime", "FollowBehavior.Distance", "Fruit.Timed", "ItemData.ItemLevel",
+        "MovablePassage.MovementRemaining", "MoveDirectionBehavior.Speed", "MoveDirectionBehavior.StartAttenuationTime",
+        "PhysicsCollider2D.IsTrigger", "PhysicsCollider2D.Radius", "PhysicsCollider2D.Reports", "Range.MinValue",
+        "RefractiveDamageEffect.Value", "SkillShot.AttackRange", "Spawner.TeamID", "Spawner.Time",
+        "StatsData.MaxValue", "StatsData.Value", "StatsEffect.Value", "StunnedEffect.StunnedTime", "TakeBack.Time",
+        "TidePowerPassive.Cooldown", "TimedDestroyBehavior.Timeout"
     ];
 
     const int Seats = 6;
@@ -102,24 +99,31 @@ public sealed class WholeMatchTests
             {
                 if (content.Assets.Find(frame.Get<View>(entity).Prototype) is not { } prototype) continue;
                 foreach (var kind in frame.Kinds)
-                    if (frame.FindRaw(kind, entity.Index) is var now && now != null
-                        && prototype.FindRaw(kind) is var first && first != null)
-                        Compare(kind.Shape, now, first);
+                {
+                    byte* now = frame.FindRaw(kind, entity.Index);
+                    byte* first = prototype.FindRaw(kind);
+                    if (now != null && first != null) Compare(kind.Shape, now, first);
+                }
             }
         }
 
         void Compare(Shape shape, byte* now, byte* first)
         {
-            foreach (var member in shape.Kind == ShapeKind.Union
-                ? shape.Members.Skip(*(int*)first - 1).Take(Math.Min(*(int*)first, 1)) : shape.Members)
-                if (!member.IsSetting) continue;
-                else if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union)
-                    Compare(member.Shape, now + member.At, first + member.At);
+            // A union begins with the number of the member that it contains, or 0.
+            int tag = shape.Kind == ShapeKind.Union ? *(int*)first : 0;
+            IEnumerable<ShapeMember> members = shape.Members;
+            if (shape.Kind == ShapeKind.Union) members = tag == 0 ? [] : [shape.Members[tag - 1]];
+            foreach (var member in members.Where(static member => member.IsSetting))
+            {
+                byte* nowAt = now + member.At;
+                byte* firstAt = first + member.At;
+                int size = member.Shape.Size;
+                if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union) Compare(member.Shape, nowAt, firstAt);
                 else if (member.Shape.Kind == ShapeKind.List)
-                    CompareLists(member, *(int*)(now + member.At), *(int*)(first + member.At), shape.Name);
-                else if (!new Span<byte>(now + member.At, member.Shape.Size).SequenceEqual(new(first + member.At,
-                    member.Shape.Size)))
+                    CompareLists(member, *(int*)nowAt, *(int*)firstAt, shape.Name);
+                else if (!new Span<byte>(nowAt, size).SequenceEqual(new(firstAt, size)))
                     changed.Add($"{shape.Name}.{member.Name}");
+            }
         }
 
         void CompareLists(ShapeMember list, int now, int first, string owner)

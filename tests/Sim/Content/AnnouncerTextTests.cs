@@ -12,11 +12,11 @@ public sealed class AnnouncerTextTests
         const string note = "announcer ";
         var spoken = File.ReadLines(Path.Combine(ContentCheckTests.Data, "../tools/sound/recipes/herald.txt"))
             .Select(static line => line.Split('|', StringSplitOptions.TrimEntries))
-                .Where(static line => line.Length == 3)
+            .Where(static line => line.Length == 3)
             .ToDictionary(static line => line[0].Split(' ')[0], static line => (English: line[1], Chinese: line[2]));
         string[][] written = [.. File.ReadLines(Path.Combine(ContentCheckTests.Data, "texts/game.tsv"))
             .Select(static line => line.Split('\t'))
-                .Where(static row => row[^1].StartsWith(note, StringComparison.Ordinal))];
+            .Where(static row => row[^1].StartsWith(note, StringComparison.Ordinal))];
         Assert.NotEmpty(written);
         Assert.All(written, row =>
         {

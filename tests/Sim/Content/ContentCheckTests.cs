@@ -28,7 +28,7 @@ public class ContentCheckTests
     [InlineData("heroes/yanke/hero.json", "\"Speed\": 16", "\"Sped\": 16", "has no \"Sped\"")]
     [InlineData("heroes/yanke/hero.json", "\"EnemyTeam, Destroy\"", "\"EnemyTeam Destroy\"",
         "has no \"EnemyTeam Destroy\"")]
-    [InlineData("heroes/yanke/hero.json", "\"Coins\": 2888", "\"Coins\": \"2888\"", "a whole number is wanted")]
+    [InlineData("heroes/yanke/hero.json", "\"Coins\": 2888", "\"Coins\": \"2888\"", "expected a whole number")]
     [InlineData("map/units.json", "\"Radius\": 1.25 }", "\"Radius\": 1.25, }]", "']'")]
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"AnimationPlayTime\": 1",
         "\"AnimationPlayTime\" belongs to the match")]
@@ -81,8 +81,7 @@ public class ContentCheckTests
     [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100",
         "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 0", "a level without a reward")]
     [InlineData("online/season.json", "{\"level\": 9, \"rewardType\": \"goldCoins\"",
-        "{\"level\": 9, \"rewardType\": \"diamonds\"",
-        "must be one of")]
+        "{\"level\": 9, \"rewardType\": \"diamonds\"", "must be one of")]
     [InlineData("online/tasks.json", "\"maxProgress\": \"30\"", "\"maxProgress\": 30", "must be text")]
     [InlineData("online/tasks.json", "\"赢得2场对战\"", "\"赢得3场对战\"", "has the words for \"赢得3场对战\"")]
     public void Content_check_names_file_line_and_fix(string file, string right, string wrong, string fix)

@@ -6,8 +6,8 @@ public class ContentTests
 {
     static readonly Content Content = GameContent.Content;
 
-    static Frame NewFrame() => new MatchSetup(new MatchRules(), Content.Assets, Content.NewConfig(), 6,
-        Seed: 1).FirstFrame();
+    static Frame NewFrame() =>
+        new MatchSetup(new MatchRules(), Content.Assets, Content.NewConfig(), 6, Seed: 1).FirstFrame();
 
     [Fact]
     public void Both_teams_get_the_same_half_of_the_map()
@@ -19,13 +19,19 @@ public class ContentTests
         foreach (var entity in frame.With<Transform2D, Spawner>())
             all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<Spawner>(entity).TeamID));
         Assert.Equal(3 + 3 + 4 + 5, all.Count);   // buildings, and the spawners of minions and creatures
-        Assert.All(all, unit => Assert.Contains((new FpVec2(-22 - unit.Position.X, unit.Position.Y),
-            unit.Team < 0 ? -1 : 1 - unit.Team), all));
+        Assert.All(all, unit =>
+        {
+            var mirrored = new FpVec2(-22 - unit.Position.X, unit.Position.Y);
+            int otherTeam = unit.Team < 0 ? -1 : 1 - unit.Team;
+            Assert.Contains((mirrored, otherTeam), all);
+        });
 
         var nests = new List<(int, LaneType, FpVec2)>();
         foreach (var entity in frame.With<Spawner>())
-            nests.Add((frame.Get<Spawner>(entity).TeamID, frame.Get<Spawner>(entity).LaneType,
-                frame.Get<Spawner>(entity).Target));
+        {
+            var spawner = frame.Get<Spawner>(entity);
+            nests.Add((spawner.TeamID, spawner.LaneType, spawner.Target));
+        }
         Assert.Contains((0, LaneType.Up, new FpVec2(-41, (Fp)7.75)), nests);
         Assert.Contains((1, LaneType.Down, new FpVec2(19, (Fp)2.25)), nests);
     }
@@ -34,11 +40,16 @@ public class ContentTests
     public void Heroes_with_the_same_prototype_share_no_data()
     {
         using var frame = NewFrame();
-        EntityRef first = frame.Create(Content.Heroes[9].Prototype), second = frame.Create(Content.Heroes[9].Prototype);
-        frame.Open(frame.Get<Abilities>(first).Abilitys)[1].TimeControl.Cooldown = 99;
-        Assert.NotEqual(99, frame.Open(frame.Get<Abilities>(second).Abilitys)[1].TimeControl.Cooldown);
-        Assert.NotEqual(99, frame.Open(frame.Get<Abilities>(frame.Create(Content.Heroes[9].Prototype))
-            .Abilitys)[1].TimeControl.Cooldown);
+        var prototype = Content.Heroes[9].Prototype;
+        var first = frame.Create(prototype);
+        var second = frame.Create(prototype);
+        CooldownOf(first) = 99;
+        Assert.NotEqual(99, CooldownOf(second));
+        var third = frame.Create(prototype);
+        Assert.NotEqual(99, CooldownOf(third));
+
+        ref Fp CooldownOf(EntityRef hero) =>
+            ref frame.Open(frame.Get<Abilities>(hero).Abilitys)[1].TimeControl.Cooldown;
     }
 
     [Fact]
@@ -61,9 +72,13 @@ public class ContentTests
         params int[] effects)
     {
         var data = Read(hero);
-        Fp Sum(string name) =>
-            times * effects.Aggregate(Fp.Zero, (sum,
-                i) => sum + FpMath.Abs(Number(data, "Objects", thing, "ItemData", "Active", $"{i}", "STATS", name)));
+        Fp Sum(string name)
+        {
+            Fp sum = 0;
+            foreach (int i in effects)
+                sum += FpMath.Abs(Number(data, "Objects", thing, "ItemData", "Active", $"{i}", "STATS", name));
+            return times * sum;
+        }
         var shown = Content.Heroes[hero].Skills[skill];
         Assert.Equal((Sum("Value").RoundToInt, Sum("AddPerLevel").RoundToInt),
             (shown.Value.RoundToInt, shown.AddPerLevel.RoundToInt));

@@ -17,7 +17,8 @@ sealed class DataCopy : IDisposable
     /// <summary>Replaces the first occurrence of a text, and returns its line.</summary>
     public int Replace(string file, string old, string text)
     {
-        string path = CopyFile(file), all = File.ReadAllText(path);
+        string path = CopyFile(file);
+        string all = File.ReadAllText(path);
         int at = all.IndexOf(old, StringComparison.Ordinal);
         Assert.True(at >= 0, $"{file} has no {old}");
         File.Delete(path);

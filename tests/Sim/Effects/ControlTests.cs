@@ -24,8 +24,10 @@ public sealed class ControlTests : SkillObjectTestBase
     [InlineData(5, 20, 0.05, false)]
     public void Knock_up_lasts_as_long_as_the_flight(double power, double gravity, double seconds, bool flies)
     {
-        var effect = new AirborneEffect { AirbornePower = (Fp)power, AirborneGravity = (Fp)gravity,
-            AirborneTime = (Fp)0.05 };
+        var effect = new AirborneEffect
+        {
+            AirbornePower = (Fp)power, AirborneGravity = (Fp)gravity, AirborneTime = (Fp)0.05
+        };
         effect.Apply(Frame, Opponent, Hero);
         Assert.InRange(Victim.StateTime.ToDouble(), seconds - 0.04, seconds + 0.04);
         Assert.Equal((PlayerState.Airborne, flies), (Victim.PlayerState, Victim.Airborne.IsEnabled));
@@ -69,7 +71,8 @@ public sealed class ControlTests : SkillObjectTestBase
     {
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Opponent).Abilitys)[0];
         ability.IsMagicExemptionControl = true;
-        (ability.StrengthenAbilityType, ability.AnimationPlayTime) = (AbilityType.Skill_2_Strengthen, 1);
+        ability.StrengthenAbilityType = AbilityType.Skill_2_Strengthen;
+        ability.AnimationPlayTime = 1;
         ability.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Start };
         var stun = new StunnedEffect { DamageType = DamageType.Magic, StunnedTime = 1 };
         stun.Apply(Frame, Opponent, Hero);
@@ -90,8 +93,8 @@ public sealed class ControlTests : SkillObjectTestBase
     {
         if (before != PlayerState.Normal) (Victim.PlayerState, Victim.StateTime) = (before, 2);
         new PlayerStateEffect { State = given, PlayerStateTime = 1 }.Apply(Frame, Opponent);
-        Assert.Equal((after, (Fp)time, (Fp)silence), (Victim.PlayerState, Victim.StateTime,
-            Victim.PlayerStateTime.SilencedTime));
+        Assert.Equal((after, (Fp)time), (Victim.PlayerState, Victim.StateTime));
+        Assert.Equal(silence, Victim.PlayerStateTime.SilencedTime);
     }
 
     /// <summary>The states can start in any order, but nothing controls a protected unit.</summary>
@@ -105,9 +108,14 @@ public sealed class ControlTests : SkillObjectTestBase
     public void Control_states_last_for_their_full_time(string given, string seen)
     {
         foreach (string state in given.Split(", "))
-            new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]),
-                PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(
-                Frame, Opponent);
+        {
+            string[] words = state.Split(' ');
+            var effect = new PlayerStateEffect
+            {
+                State = Enum.Parse<PlayerState>(words[0]), PlayerStateTime = (Fp)double.Parse(words[1])
+            };
+            effect.Apply(Frame, Opponent);
+        }
         var ticks = new Dictionary<PlayerState, int>();
         for (int i = 0; i < 200; i++, Arena.Run())
         {
@@ -135,8 +143,10 @@ public sealed class ControlTests : SkillObjectTestBase
     public unsafe void Effects_can_strengthen_abilities_reset_their_cooldown_and_end_their_objects()
     {
         ref var abilities = ref Frame.Get<Abilities>(Hero);
-        Frame.Open(abilities.Abilitys).Add(new() { Type = AbilityType.Attack_Strengthen,
-            IsApplyStrengtheningAbility = true });
+        Frame.Open(abilities.Abilitys).Add(new()
+        {
+            Type = AbilityType.Attack_Strengthen, IsApplyStrengtheningAbility = true
+        });
         new StrengthenAbilityEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
         Assert.Equal(1, Arena.Unit(Hero).BaseStats.StrengthenAttack.Modifier);
         Assert.False(abilities.GetAbility(Frame, AbilityType.Attack_Strengthen)->IsApplyStrengtheningAbility);
@@ -166,7 +176,9 @@ public sealed class ControlTests : SkillObjectTestBase
         Write("sign", """{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 9 } }""",
             """{ "MARK": { "Time": 0.5, "TriggerOnce": true } }""");
         Write("strike", """{ "APPLYWHENCLOSE": { "Distance": 9, "Conditions": "Destroy" } }""", """
-            { "TRIGGERMARK": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
+            { "TRIGGERMARK": { "ProjectileDatas": [
+              { "ProjectilePrototype": "ball" },
+              { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
             """);
         var marks = Frame.Open(Victim.MarkInfos);
         var (first, second) = (Shoot("sign", Opponent), Shoot("sign", Opponent));

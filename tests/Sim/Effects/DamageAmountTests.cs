@@ -28,8 +28,8 @@ public sealed class DamageAmountTests : SkillObjectTestBase
     [InlineData("", -100)]
     [InlineData(""" "PHYSICAL": { "Value": 2 } """, -300)]
     [InlineData(""" "PHYSICAL": {} """, -200)]                                    // a ratio of 0 counts as 1
-    [InlineData(""" "MAGIC": { "Value": 0.5 } """,
-        -400)]                         // half of the magic attack, and the whole physical attack
+    // half of the magic attack, and the whole physical attack
+    [InlineData(""" "MAGIC": { "Value": 0.5 } """, -400)]
     [InlineData(""" "PHYSICALMAGIC": { "PhysicalValue": 2, "MagicValue": 0.5 } """, -500)]
     [InlineData(""" "MAXHEALTH": { "Value": 0.5 } """, -600)]
     [InlineData(""" "TARGETHASLOSTHEALTH": { "Value": 0.5 } """, -200)]
@@ -49,7 +49,9 @@ public sealed class DamageAmountTests : SkillObjectTestBase
     public void Healing_only_grows_with_physical_attack_and_missing_health()
     {
         ref var stats = ref Arena.Unit(Hero).BaseStats;
-        (stats.PhysicalDamage.Value, stats.MagicDamage.Value, stats.Health.Value) = (-40, -400, 800);
+        stats.PhysicalDamage.Value = -40;
+        stats.MagicDamage.Value = -400;
+        stats.Health.Value = 800;
         Assert.Equal(140, AmountOf(""" "Value": 100, "AttributeBonus": { "PHYSICAL": {} } """, Hero));
         Assert.Equal(300, AmountOf(""" "Value": 100, "AttributeBonus": { "TARGETHASLOSTHEALTH": {} } """, Hero));
         Assert.Equal(100, AmountOf(""" "Value": 100, "AttributeBonus": { "MAGIC": {} } """, Hero));

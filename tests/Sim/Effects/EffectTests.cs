@@ -27,8 +27,8 @@ public sealed class EffectTests : SkillObjectTestBase
         Arena.Unit(shielded).BaseStats.Shield.Value = 90;
         var minion = Arena.Minion(1, 4);
         Send("""{ "STATS": { "Value": -100, "Flags": "MultipleShots" } }""", last, Area);
-        Assert.Equal([100, 400, 10, 100], [GetHealthLost(last), GetHealthLost(healed), GetHealthLost(shielded),
-            GetHealthLost(minion)]);
+        EntityRef[] units = [last, healed, shielded, minion];
+        Assert.Equal([100, 400, 10, 100], units.Select(GetHealthLost));
     }
 
     [Theory]
@@ -117,7 +117,8 @@ public sealed class EffectTests : SkillObjectTestBase
     {
         Write("thorn", Hit, """{ "STATS": { "Value": -1 } }""");
         Write("mirror", "", $$"""
-            { "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4, "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }
+            { "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4,
+              "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }
             """);
         Frame.Get<Transform2D>(Opponent).Position = new(distance, 0);
         Arena.Run();

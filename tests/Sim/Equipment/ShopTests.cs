@@ -35,12 +35,14 @@ public sealed class ShopTests : IDisposable
     }
 
     /// <summary>Adds a piece of equipment to the shop.</summary>
-    void Offer(int index, int price, int[]? parts = null, CommodityType type = CommodityType.Defense, params (StatsType,
-        double)[] rows)
+    void Offer(int index, int price, int[]? parts = null, CommodityType type = CommodityType.Defense,
+        params (StatsType, double)[] rows)
     {
         var assets = arena.Frame.Assets;
-        var info = assets.Add($"commodity {index}", new CommodityInfo { Index = index, Price = price, Type = type,
-            SynthesisIndexs = [.. parts ?? []] });
+        var info = assets.Add($"commodity {index}", new CommodityInfo
+        {
+            Index = index, Price = price, Type = type, SynthesisIndexs = [.. parts ?? []]
+        });
         foreach (var (stat, value) in rows) info.Datas.Add(new() { ValueType = stat, Value = (Fp)value });
         assets.Find<ShopInfo>("shop")!.ShopInfos.Add(new(info.Id));
     }
@@ -116,14 +118,14 @@ public sealed class ShopTests : IDisposable
     [Fact]
     public void Equipment_changes_stats_only_while_the_hero_has_it()
     {
-        Offer(1, 1, rows: [(StatsType.Health, 200), (StatsType.CriticalHitProbability, 0.6),
-            (StatsType.MagicDamage, -30)]);
+        Offer(1, 1, rows:
+            [(StatsType.Health, 200), (StatsType.CriticalHitProbability, 0.6), (StatsType.MagicDamage, -30)]);
         Stats.CriticalHitProbability.MaxValue = 1;
         Stats.Health.Value = 500;
         Unit.Coins = 10;
         Buy(1);
-        Assert.Equal((600, 1200, -30), ((int)Stats.Health.Value, (int)Stats.Health.MaxValue,
-            (int)Stats.MagicDamage.Value));
+        Assert.Equal((600, 1200), ((int)Stats.Health.Value, (int)Stats.Health.MaxValue));
+        Assert.Equal(-30, Stats.MagicDamage.Value);
         Buy(1);
         Assert.Equal(1, Stats.CriticalHitProbability.Value);
         Sell(0);

@@ -16,8 +16,10 @@ public sealed class Arena : IDisposable
     {
         var assets = new Assets();
         var ways = new NavPolygons(Rectangle(39, 19), [[0, 1, 2, 3]], [0]);
-        var map = assets.Add("map", new MapAsset { Walls = new([Rectangle(40, 20), .. blocks]), Ways = ways,
-            UserAsset = Lanes });
+        var map = assets.Add("map", new MapAsset
+        {
+            Walls = new([Rectangle(40, 20), .. blocks]), Ways = ways, UserAsset = Lanes
+        });
         assets.Add("controller", new KCCSettings());
         assets.Add("shop", new ShopInfo());
         Config = new() { Map = new(map.Id), MatchModeType = mode, TeamSize = 3, ShopInfo = new(AssetId.Of("shop")) };
@@ -113,8 +115,10 @@ public sealed class Arena : IDisposable
     {
         var entity = Frame.Create();
         Frame.Add(entity, new Transform2D { Position = new(x, y) });
-        Frame.Add(entity, new PhysicsCollider2D { Kind = BodyKind.Kinematic, Radius = radius, Layer = layer,
-            Enabled = true });
+        Frame.Add(entity, new PhysicsCollider2D
+        {
+            Kind = BodyKind.Kinematic, Radius = radius, Layer = layer, Enabled = true
+        });
         ref var unit = ref Frame.Add(entity, new CharacterData { Type = type, TeamID = team });
         unit.BaseStats.Health = new() { Value = 1000, MaxValue = 1000 };
         unit.BaseStats.Speed = new() { Value = 4, MaxValue = 10 };

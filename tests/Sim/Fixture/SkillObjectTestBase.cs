@@ -28,10 +28,14 @@ public abstract class SkillObjectTestBase : IDisposable
     }
 
     /// <summary>Defines a skill object with a radius of 0.5, and its behaviours and effects in JSON.</summary>
-    protected void Write(string name, string behaviors, string effects = "", string more = "") => prototypes.Add(name, $$"""
-        { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Dynamic", "Radius": 0.5, "Layer": 14, "IsTrigger": true, "Enabled": true },
-          "ItemData": { "ItemLevel": -1, "AscriptionAbilityLevel": -1, "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{more}} } }
-        """);
+    protected void Write(string name, string behaviors, string effects = "", string more = "") =>
+        prototypes.Add(name, $$"""
+            { "Transform2D": {},
+              "PhysicsCollider2D": {
+                "Kind": "Dynamic", "Radius": 0.5, "Layer": 14, "IsTrigger": true, "Enabled": true },
+              "ItemData": { "ItemLevel": -1, "AscriptionAbilityLevel": -1,
+                "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{more}} } }
+            """);
 
     /// <summary>Defines a skill object, and returns the name that it has been given.</summary>
     protected string DefineObject(string behaviors, string effects)
@@ -43,10 +47,14 @@ public abstract class SkillObjectTestBase : IDisposable
 
     /// <summary>Spawns a skill object. Its owner is the hero unless another one is given.</summary>
     protected EntityRef Shoot(string name, EntityRef target = default, FpVec2 direction = default,
-        SkillObject order = default) =>
-        (order with { Owner = order.Owner.IsNone ? Hero : order.Owner, Target = target, Direction = direction,
-            EquipmentEffectBonus = 1 })
-            .Spawn(Frame, new(AssetId.Of(name)));
+        SkillObject order = default)
+    {
+        if (order.Owner.IsNone) order.Owner = Hero;
+        order.Target = target;
+        order.Direction = direction;
+        order.EquipmentEffectBonus = 1;
+        return order.Spawn(Frame, new(AssetId.Of(name)));
+    }
 
     protected ref ItemData Item(EntityRef entity) => ref Frame.Get<ItemData>(entity);
     protected FpVec2 PositionOf(EntityRef entity) => Arena.Position(entity);

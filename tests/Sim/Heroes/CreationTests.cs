@@ -11,7 +11,8 @@ public sealed class CreationTests : IDisposable
     {
         var prototypes = new Prototypes(arena.Frame.Assets);
         const string cat = """
-            { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Kinematic", "Radius": 0.5, "Layer": 9, "Enabled": true }, "PlayerData": {}, "Abilities": {},
+            { "Transform2D": {}, "PlayerData": {}, "Abilities": {},
+              "PhysicsCollider2D": { "Kind": "Kinematic", "Radius": 0.5, "Layer": 9, "Enabled": true },
               "CharacterData": { "Type": "Hero", "BaseStats": { "Health": { "Value": 900, "MaxValue": 900 } } } }
             """;
         cats = [prototypes.Add("tabby", cat), prototypes.Add("calico", cat)];
@@ -27,7 +28,8 @@ public sealed class CreationTests : IDisposable
         foreach (var entity in arena.Frame.With<PlayerData>())
         {
             ref var player = ref arena.Frame.Get<PlayerData>(entity);
-            all.Add($"{player.Player.Slot}: team {arena.Unit(entity).TeamID}, seat {player.Index}{(player.AITakeover ? ", bot" : "")}");
+            string bot = player.AITakeover ? ", bot" : "";
+            all.Add($"{player.Player.Slot}: team {arena.Unit(entity).TeamID}, seat {player.Index}{bot}");
         }
         return [.. all];
     }
@@ -57,8 +59,10 @@ public sealed class CreationTests : IDisposable
     [Fact]
     public void Player_with_an_invalid_record_still_gets_a_hero()
     {
-        var strange = new RuntimePlayer { HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7,
-            Nickname = new('x', 50) };
+        var strange = new RuntimePlayer
+        {
+            HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7, Nickname = new('x', 50)
+        };
         arena.Frame.SetPlayerData(0, strange);
         arena.Frame.SetPlayerData(1, strange with { HeroIndex = 1, TeamID = 0, Nickname = null });
         arena.Frame.Signals.CreateBots();
@@ -90,8 +94,8 @@ public sealed class CreationTests : IDisposable
             var after = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
             Assert.Equal(isPlayground, before != after);
             // The new hero keeps the player's settings.
-            Assert.Equal((2, true), (arena.Frame.Get<Abilities>(after).AutoAttackMode,
-                arena.Frame.Get<Abilities>(after).IsAttackLockFixed));
+            var abilities = arena.Frame.Get<Abilities>(after);
+            Assert.Equal((2, true), (abilities.AutoAttackMode, abilities.IsAttackLockFixed));
             Assert.Single(Heroes());
         }
         Assert.Null(arena.Frame.GetPlayerData(1));

@@ -12,14 +12,13 @@ public class InvalidInputTests
 
     static readonly Content content = GameContent.Content;
     static readonly int[] numbers = [0, 1, -1, 2, 3, 5, 7, 99, 1301, -100, 500, int.MinValue, int.MaxValue];
-    static readonly string?[] texts = [null, "", "a", new('x', 200), string.Concat(Enumerable.Repeat("🐈", 17)),
-        "\0\n"];
+    static readonly string?[] texts =
+        [null, "", "a", new('x', 200), string.Concat(Enumerable.Repeat("🐈", 17)), "\0\n"];
     static readonly Type[] commands =
     [
         typeof(InputMessageCommand), typeof(NoviceGuidanceCommand), typeof(PracticeSettingCommand),
-        typeof(RaiseCommand), typeof(SettingsCommand),
-        typeof(OptionSkillCommand), typeof(ShopCommand), typeof(PinnedMessage), typeof(StartImmediately),
-        typeof(SurrenderCommand),
+        typeof(RaiseCommand), typeof(SettingsCommand), typeof(OptionSkillCommand), typeof(ShopCommand),
+        typeof(PinnedMessage), typeof(StartImmediately), typeof(SurrenderCommand)
     ];
 
     [Theory]
@@ -47,8 +46,10 @@ public class InvalidInputTests
                 {
                     ref var sent = ref input.Slots[slot];
                     sent.Input = new((ulong)random.NextInt64(), (ulong)random.NextInt64());
-                    if (tick == 1) sent.Record = new RuntimePlayer { TeamID = slot % 2, HeroIndex = slot,
-                        IsConfirmStartGame = true };
+                    if (tick == 1) sent.Record = new RuntimePlayer
+                    {
+                        TeamID = slot % 2, HeroIndex = slot, IsConfirmStartGame = true
+                    };
                     else if (random.Next(seed * 200) == 0) sent.Record = CreateMessage(random, typeof(RuntimePlayer));
                     if (random.Next(20) == 0)
                         sent.Command = CreateMessage(random, commands[random.Next(commands.Length)]);

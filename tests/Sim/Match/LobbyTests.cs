@@ -83,9 +83,9 @@ public class LobbyTests
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (2, true));
         var undecided = Player(1) with { IsConfirmStartGame = false };
         SurrenderCommand no = new() { IsRefuse = true };
-        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1).SendCommand(0, no)
-            .Run(.1);
-        Assert.True(lobby.Global.GameTime < 2);                                     // this player has already confirmed
+        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1);
+        lobby.SendCommand(0, no).Run(.1);
+        Assert.True(lobby.Global.GameTime < 2);               // this player has already confirmed
         lobby.SendCommand(1, no).SendCommand(3, no).Run(0);   // two players in the same tick
         Assert.True(lobby.Global.GameTime >= lobby.Frame.Config.ConfirmTime);
         lobby.SendCommand(2, no).Run(.1);
@@ -159,9 +159,9 @@ public class LobbyTests
         {
             var config = content.NewConfig();
             spoil(config);
-            string message = Assert.Throws<InvalidDataException>(() => content.NewMatch(config.ToByteArray())).Message;
-            Assert.Contains(word, message);
-            Assert.DoesNotContain('\n', message);
+            var exception = Assert.Throws<InvalidDataException>(() => content.NewMatch(config.ToByteArray()));
+            Assert.Contains(word, exception.Message);
+            Assert.DoesNotContain('\n', exception.Message);
         }
         Assert.Throws<InvalidDataException>(() => content.NewMatch([1, 2, 3]));
     }
@@ -229,7 +229,8 @@ public class LobbyTests
         lobby.Send(3, Player(0)).Run(3);
         int drawn = HeroOf(3);
         Assert.Contains(drawn, Player(0).UnLockHero!);   // drawn from the player's own heroes
-        lobby.Send(3, Player(0, drawn == 7 ? 8 : 7, isLocked: true)).Send(2, Player(0, drawn, isLocked: true)).Run(0.1);
+        lobby.Send(3, Player(0, drawn == 7 ? 8 : 7, isLocked: true));
+        lobby.Send(2, Player(0, drawn, isLocked: true)).Run(0.1);
         Assert.Equal((GamePlayStatus.Prepare, drawn, 4), (lobby.Global.Status, HeroOf(3), HeroOf(2)));
     }
 
@@ -250,8 +251,8 @@ public class LobbyTests
     {
         using var lobby = new Lobby(MatchModeType.NoviceGuidance, 2, c => (c.TeamSize, c.IsFillAi) = (1, true));
         lobby.Send(0, Player(0)).Run(0.4);
-        Assert.Equal((GamePlayStatus.Prepare, 0, 18), (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex,
-            lobby.BotHeroes.Single()));
+        Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
+        Assert.Equal((0, 18), (lobby.Frame.GetPlayerData(0)!.HeroIndex, lobby.BotHeroes.Single()));
         foreach (var tower in lobby.Frame.With<TowerData, CharacterData>())
         {
             ref var unit = ref lobby.Frame.Get<CharacterData>(tower);
@@ -294,8 +295,12 @@ public class LobbyTests
     {
         foreach (int own in (int[])[2, 6, 0, 3])   // heroes that the bots may draw
         {
-            using var lobby = new Lobby(MatchModeType.Matching, 6,
-                c => (c.AiPlayerCount, c.IsFillAi, c.LobbyTime) = (5, true, 1));
+            using var lobby = new Lobby(MatchModeType.Matching, 6, static config =>
+            {
+                config.AiPlayerCount = 5;
+                config.IsFillAi = true;
+                config.LobbyTime = 1;
+            });
             lobby.Send(0, Player(0) with { UnLockHero = [own] }).Run(1.1);
             Assert.Equal((GamePlayStatus.Prepare, own), (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex));
             Assert.DoesNotContain(own, lobby.BotHeroes);
@@ -341,10 +346,13 @@ public class LobbyTests
             lobby.Send(0, Player(0) with { IsConfirmStartGame = says }).Run(0.1);
         Assert.Equal((1, GamePlayStatus.ConfirmStartGame), (lobby.Global.ConfirmStartGameCount, lobby.Global.Status));
         int errors = Log.Errors;
-        lobby.Send(1, Player(7, 999, isLocked: true) with { Nickname = new('x', 500), UserId = null,
-            UnLockHero = [-5, 70_000] }).Run(40);
+        lobby.Send(1, Player(7, 999, isLocked: true) with
+        {
+            Nickname = new('x', 500), UserId = null, UnLockHero = [-5, 70_000]
+        }).Run(40);
         Assert.Equal((errors, GamePlayStatus.Game), (Log.Errors, lobby.Global.Status));
     }
+
     [Theory, Trait("Long", "")]
     [InlineData("matching")]
     [InlineData("ladder")]

@@ -16,13 +16,14 @@ public sealed class RecordingTests : IDisposable
     {
         var plan = MatchPlan.OfClients(content, seed: 7, clients: 2, seats: 6, MatchModeType.CreateRoom);
         IPlayer[] players = [new RandomPlayer(1, plan.Records[0]!), new RandomPlayer(2, plan.Records[1]!)];
-        var (live, again) = (new StringWriter(), new StringWriter());
-        Assert.Equal(0, new ClientMatch(content, plan, players, seed: 7,
-            new(Delay: 60, Jitter: 30, Loss: 5)).Run(ticks: 4000, live, file));
+        var live = new StringWriter();
+        var match = new ClientMatch(content, plan, players, seed: 7, new(Delay: 60, Jitter: 30, Loss: 5));
+        Assert.Equal(0, match.Run(ticks: 4000, live, file));
 
         using var saved = File.OpenRead(file);
-        using var replay = BotMatch.Of(TickLog.Load(saved, new MatchRules(), out var settings),
-            content.NewMatch(settings), again);
+        var ticks = TickLog.Load(saved, new MatchRules(), out var settings);
+        var again = new StringWriter();
+        using var replay = BotMatch.Of(ticks, content.NewMatch(settings), again);
         Assert.Equal(0, replay.Run(ticks: int.MaxValue));
         Assert.Equal(WithoutSpeed(live), WithoutSpeed(again));
         Assert.Contains("buys", live.ToString());
@@ -42,8 +43,8 @@ public sealed class RecordingTests : IDisposable
 
         static ulong Sum(Content content)
         {
-            using var match = new LocalSession(MatchPlan.OfBots(content, 3, 6, MatchModeType.CreateRoom, 0, null)
-                .Setup(content));
+            var plan = MatchPlan.OfBots(content, 3, 6, MatchModeType.CreateRoom, 0, null);
+            using var match = new LocalSession(plan.Setup(content));
             for (int tick = 0; tick < 1800; tick++) match.RunTick();
             return match.Verified.Checksum();
         }

@@ -70,8 +70,10 @@ public class HeroWalkingTests
             config.MatchModeType = MatchModeType.Practice;
             frame = content.NewMatch(config).FirstFrame();
             foreach (var unit in frame.All())
-                if (frame.Has<CharacterData>(unit) && frame.Get<CharacterData>(unit)
-                    .Type is not (UnitType.Tower or UnitType.Base)) frame.Destroy(unit);
+            {
+                if (!frame.Has<CharacterData>(unit)) continue;
+                if (frame.Get<CharacterData>(unit).Type is not (UnitType.Tower or UnitType.Base)) frame.Destroy(unit);
+            }
             frame.Disable<LobbySystem>();
             frame.Enable<GameplaySystems>();
             frame.Global.Status = GamePlayStatus.Game;
@@ -94,9 +96,9 @@ public class HeroWalkingTests
         {
             var gates = new List<EntityRef>();
             foreach (var entity in frame.With<MovablePassage>()) gates.Add(entity);
-            frame.Global.GameTime = -Fp.Half
-                + (frame.Get<MovablePassage>(gates[which]).Type == MovableType.Secret
-                    ? frame.LanePaths.OpenSecretTime : frame.LanePaths.OpenGankTime);
+            bool isSecret = frame.Get<MovablePassage>(gates[which]).Type == MovableType.Secret;
+            Fp opensAt = isSecret ? frame.LanePaths.OpenSecretTime : frame.LanePaths.OpenGankTime;
+            frame.Global.GameTime = opensAt - Fp.Half;
             return frame.Get<Transform2D>(gates[which]).Position;
         }
 
@@ -111,7 +113,9 @@ public class HeroWalkingTests
         /// <param name="from">tick from which turns count</param>
         public void WalkSteadily(FpVec2 start, byte stick, int from)
         {
-            FpVec2 before = Position = start, step = default;
+            Position = start;
+            var before = start;
+            FpVec2 step = default;
             int turns = 0;
             for (int tick = 0; tick < 240; tick++)
             {
@@ -187,16 +191,21 @@ public class HeroWalkingTests
             FpVec2 start;
             do start = new(random.Next(-60, 60), random.Next(-14, 16));
             while (!stroll.IsWay(start));
-            FpVec2 before = stroll.Position = start, step = default;
-            int stick = random.Next(1 + Shift, 181 - Shift), turns = 0;
+            stroll.Position = start;
+            var before = start;
+            FpVec2 step = default;
+            int stick = random.Next(1 + Shift, 181 - Shift);
+            int turns = 0;
             for (int tick = 0; tick < 300; tick++)
             {
-                stroll.Walk(Input.ConvertDirectionGet((byte)(stick + (tick / 6 % 2 == 0 ? Shift : -Shift))));
+                int shift = tick / 6 % 2 == 0 ? Shift : -Shift;
+                stroll.Walk(Input.ConvertDirectionGet((byte)(stick + shift)));
                 var next = stroll.Position - before;
                 if (tick > 240 && FpVec2.Dot(next, step) < 0) turns++;
                 (before, step) = (stroll.Position, next);
             }
-            Assert.True(turns < 3, $"from {start}, with the stick at {stick}, the bot turns {turns} times in a second at {stroll.Position}");
+            Assert.True(turns < 3, $"from {start}, with the stick at {stick}, "
+                + $"the bot turns {turns} times in a second at {stroll.Position}");
         }
     }
 
@@ -214,8 +223,8 @@ public class HeroWalkingTests
         int turns = 0;
         for (int tick = 0; tick < 240; tick++)
         {
-            AIUtils.Walk(arena.Frame, hero, ref bot, AIUtils.SteerAroundTeamMates(arena.Frame, hero,
-                new((Fp)0.73, (Fp)0.68)));
+            var direction = AIUtils.SteerAroundTeamMates(arena.Frame, hero, new((Fp)0.73, (Fp)0.68));
+            AIUtils.Walk(arena.Frame, hero, ref bot, direction);
             arena[0] = bot.Input;
             arena.Run();
             var next = arena.Position(hero) - before;
@@ -240,7 +249,8 @@ public class HeroWalkingTests
             do start = gate + new FpVec2((Fp)(random.NextDouble() * 4 - 2), (Fp)(random.NextDouble() * 4 - 2));
             while (!stroll.IsWay(start));
             FpVec2 goal = new(start.X < gate.X ? gate.X + 6 : gate.X - 6, gate.Y);
-            FpVec2 before = stroll.Position = start;
+            stroll.Position = start;
+            var before = start;
             FpVec2 step = default;
             int turns = 0;
             for (int tick = 0; tick < 600 && FpVec2.Distance(stroll.Position, goal) > 1; tick++)

@@ -27,8 +27,8 @@ public sealed class ContactTests : SkillObjectTestBase
             UnitType.Minion => Arena.Minion(team, 0, 6),
             _ => Arena.Tower(team, 0, 6, type == UnitType.Base),
         };
-        Frame.Get<Transform2D>(Shoot("area", order: new() { IsValidForTower = isValidForTower }))
-            .Position = PositionOf(unit);
+        var area = Shoot("area", order: new() { IsValidForTower = isValidForTower });
+        Frame.Get<Transform2D>(area).Position = PositionOf(unit);
         Arena.Run(3);
         Assert.Equal(isHit ? 20 : 0, GetHealthLost(unit));   // the first tick of a contact only counts as its start
     }
@@ -46,14 +46,15 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Skill_objects_touch_a_destroyed_tower_but_not_a_destroyed_palace()
     {
         Write("area", """
-            { "INSTANTIATEONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter", "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
+            { "INSTANTIATEONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter",
+              "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
             """);
         foreach (bool isBase in new[] { false, true })
         {
             var building = Arena.Tower(1, 0, 6, isBase);
             Arena.Unit(building).BaseStats.Health.Value = 0;
-            Item(Shoot("area", order: new() { IsValidForTower = true })).OnTrigger(Frame, Objects()[^1], building,
-                CollisionType.TriggerEnter);
+            var area = Shoot("area", order: new() { IsValidForTower = true });
+            Item(area).OnTrigger(Frame, area, building, CollisionType.TriggerEnter);
             Assert.Equal(isBase ? 0 : 1, Objects(i => i.Target == building).Count);
         }
     }
@@ -87,7 +88,8 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Basic_attack_without_a_target_hits_nobody()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Sting);
-        Frame.Get<Transform2D>(Shoot("area", order: new() { IsOrdinaryAttack = true })).Position = PositionOf(Opponent);
+        var area = Shoot("area", order: new() { IsOrdinaryAttack = true });
+        Frame.Get<Transform2D>(area).Position = PositionOf(Opponent);
         Arena.Run(5);
         Assert.Equal(0, GetHealthLost(Opponent));
     }
@@ -110,7 +112,8 @@ public sealed class ContactTests : SkillObjectTestBase
         Assert.Equal(0, Frame.Open(Item(atWall).Active)[0].Stats.Value);
 
         var tower = Arena.Tower(1, 0, 6);
-        Frame.Get<Transform2D>(Shoot("claw", order: new() { IsValidForTower = true })).Position = PositionOf(tower);
+        var atTower = Shoot("claw", order: new() { IsValidForTower = true });
+        Frame.Get<Transform2D>(atTower).Position = PositionOf(tower);
         Arena.Run(4);
         Assert.Equal(0, GetHealthLost(tower));
         Assert.Single(Objects(i => i.Target == tower));
@@ -120,7 +123,8 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Delayed_effect_hits_all_units_inside_in_one_tick()
     {
         Write("blast", """
-            { "APPLYONTIME": { "Conditions": "EnemyTeam, DestroyAfterApply", "TimedApply": 0.5, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
+            { "APPLYONTIME": { "Conditions": "EnemyTeam, DestroyAfterApply", "TimedApply": 0.5,
+              "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
             """, Sting);
         var other = Arena.Minion(1, 4);
         var blast = Shoot("blast");
@@ -137,7 +141,8 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Repeated_effect_hits_one_unit_at_a_time_and_each_up_to_LoopApplyCount_times()
     {
         Write("beats", """
-            { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100, "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1 } }
+            { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100,
+              "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1 } }
             """, Sting);
         var other = Arena.Minion(1, 4);
         Frame.Get<Transform2D>(Shoot("beats")).Position = PositionOf(Opponent);
@@ -166,9 +171,11 @@ public sealed class ContactTests : SkillObjectTestBase
     {
         Write("jolt", """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 1 } }""",
             """{ "STATS": { "Value": -1 } }""");
-        Write("arc", """{ "EJECTION": { "ProjectilePrototype": "jolt", "EjectionRange": 3, "MaxEjectionCount": 3, "Value": -30 } }""");
-        EntityRef[] crowd = [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1),
-            Arena.Minion(1, 4, -1)];
+        Write("arc", """
+            { "EJECTION": { "ProjectilePrototype": "jolt", "EjectionRange": 3, "MaxEjectionCount": 3, "Value": -30 } }
+            """);
+        EntityRef[] crowd =
+            [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1), Arena.Minion(1, 4, -1)];
         for (int i = 0; i < 5; i++) Arena.Unit(crowd[i]).BaseStats.Health.Value = i == 2 ? 500 : 900 - 100 * i;
         Frame.Get<Transform2D>(Shoot("arc")).Position = PositionOf(Opponent);
         Arena.Run(20);
@@ -180,7 +187,9 @@ public sealed class ContactTests : SkillObjectTestBase
     [InlineData(1, 1)]
     public void Random_spawn_always_draws_a_number_even_if_the_result_is_certain(double chance, int born)
     {
-        Write("egg", $$"""{ "RANDOMINSTANTIATION": { "Random": {{chance}}, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
+        Write("egg", $$"""
+            { "RANDOMINSTANTIATION": { "Random": {{chance}}, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
+            """);
         var next = Frame.Random;
         next.Next(Fp.Zero, Fp.One);
         Shoot("egg", Opponent);
@@ -191,8 +200,10 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Long_flight_increases_the_damage_and_stun_of_a_shot()
     {
-        Write("hoop", """{ "DISTANCEINCREASESDAMAGE": { "MaxTime": 1, "DamageRange": { "MinValue": -20 }, "StunnedRange": { "MaxValue": 0.5 } } }""",
-            """{ "STATS": { "Value": -10 } }, { "STUNNED": { "StunnedTime": 1 } }""");
+        Write("hoop", """
+            { "DISTANCEINCREASESDAMAGE": { "MaxTime": 1,
+              "DamageRange": { "MinValue": -20 }, "StunnedRange": { "MaxValue": 0.5 } } }
+            """, """{ "STATS": { "Value": -10 } }, { "STUNNED": { "StunnedTime": 1 } }""");
         var hoop = Shoot("hoop", order: new() { ItemLevel = 3 });
         Arena.Run(100);
         var effects = Frame.Open(Item(hoop).Active);

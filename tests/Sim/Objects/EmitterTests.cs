@@ -7,8 +7,10 @@ public sealed class EmitterTests : SkillObjectTestBase
     EntityRef Carry(string emitter, EntityRef target = default, int slots = 1)
     {
         string slot = string.Join(", ", Enumerable.Repeat("""{ "pos": [1, 0.5] }""", slots));
-        Write("carrier", """{ "ROTATION": {} }""", more:
-            $$""", "entityCount": { "MULTIENTITY": { "ProjectilePrototype": ["ball"], "Datas": [{{slot}}], "Interval": 0.1, {{emitter}} } }""");
+        Write("carrier", """{ "ROTATION": {} }""", more: $$"""
+            , "entityCount": { "MULTIENTITY": {
+                "ProjectilePrototype": ["ball"], "Datas": [{{slot}}], "Interval": 0.1, {{emitter}} } }
+            """);
         return Shoot("carrier", target, new(-1, 0));
     }
 
@@ -33,8 +35,11 @@ public sealed class EmitterTests : SkillObjectTestBase
         Arena.Run(60);
         var directions = Balls(carrier).Select(ball => Item(ball).FireDirection).ToArray();
         Assert.Equal(4, directions.Length);
-        for (int i = 0; i < 4; i++) Assert.InRange(FpVec2.Distance(directions[i],
-            new FpVec2(-1, 0).Rotate(FpMath.Pi * i / 2)).ToDouble(), 0, 0.01);
+        for (int i = 0; i < 4; i++)
+        {
+            var expected = new FpVec2(-1, 0).Rotate(FpMath.Pi * i / 2);
+            Assert.InRange(FpVec2.Distance(directions[i], expected).ToDouble(), 0, 0.01);
+        }
     }
 
     [Fact]

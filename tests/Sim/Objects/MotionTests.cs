@@ -23,12 +23,16 @@ public sealed class MotionTests : SkillObjectTestBase
     public void A_hero_who_disappears_loses_attacks_and_keeps_gifts()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
-        EntityRef[] sent = [Shoot("bolt", Opponent, order: new() { Owner = Opponent }),
+        EntityRef[] sent =
+        [
+            Shoot("bolt", Opponent, order: new() { Owner = Opponent }),
             Shoot("bolt", Opponent, order: new() { Owner = Arena.Hero(3) }),
             Shoot("bolt", Opponent), Shoot("bolt", Opponent),
-            Shoot("bolt", Opponent, order: new() { IsOrdinaryAttack = true })];
+            Shoot("bolt", Opponent, order: new() { IsOrdinaryAttack = true })
+        ];
         Item(sent[2]).TeamID = Item(sent[4]).TeamID = -1;          // sent by a creature
-        (Arena.Unit(Opponent).PlayerState, Arena.Unit(Opponent).StateTime) = (PlayerState.Disappear, 1);
+        Arena.Unit(Opponent).PlayerState = PlayerState.Disappear;
+        Arena.Unit(Opponent).StateTime = 1;
         Arena.Run();
         Assert.Equal([true, true, true, false, false], sent.Select(Frame.Exists));
     }
@@ -37,7 +41,8 @@ public sealed class MotionTests : SkillObjectTestBase
     public void Homing_shot_without_a_target_flies_ahead_for_its_distance()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 6, "Distance": 3 } }""");
-        var (bolt, lost) = (Shoot("bolt", direction: FpVec2.Up), Shoot("bolt"));
+        var bolt = Shoot("bolt", direction: FpVec2.Up);
+        var lost = Shoot("bolt");
         Arena.Run(25);
         AssertNear(0, 2.5, PositionOf(bolt));
         Assert.False(Frame.Exists(lost));
@@ -50,7 +55,10 @@ public sealed class MotionTests : SkillObjectTestBase
     [InlineData(1, 0.75)]
     public void Neighbouring_shots_of_a_volley_fly_in_different_arcs(int index, double highest)
     {
-        Write("rocket", """{ "FOLLOW": { "Speed": 4, "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }""");
+        Write("rocket", """
+            { "FOLLOW": { "Speed": 4,
+              "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }
+            """);
         var rocket = Shoot("rocket", Opponent, order: new() { EntityIndex = index });
         var drawn = Frame.Open(Item(rocket).BehaviorData)[0].Follow.BezierCurve.ThirdPointPos;
         AssertNear(4 * highest, drawn.X);
@@ -66,7 +74,9 @@ public sealed class MotionTests : SkillObjectTestBase
     public void Shot_at_a_fixed_point_lasts_until_it_arrives(double attenuation, double seconds)
     {
         Write("lob", $$"""
-            { "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}}, "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } }, { "TIMEDDESTROY": {} }
+            { "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}},
+              "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } },
+            { "TIMEDDESTROY": {} }
             """);
         var lob = Shoot("lob", order: new() { SkillPosition = new(0, 6) });
         AssertNear(seconds, Frame.Open(Item(lob).BehaviorData)[1].TimedDestroy.Timeout);
@@ -81,7 +91,8 @@ public sealed class MotionTests : SkillObjectTestBase
     {
         Write("lance", """{ "MOVEDIRECTION": { "Speed": 6, "InitOffset": 1, "AnchorOffset": [0.5, 0.25] } }""");
         Frame.Get<Transform2D>(Hero).Rotation = FpMath.Pi;
-        var (aimed, blind) = (Shoot("lance", direction: new(-1, 0)), Shoot("lance"));
+        var aimed = Shoot("lance", direction: new(-1, 0));
+        var blind = Shoot("lance");
         AssertNear(-1.5, 0.25, PositionOf(aimed));
         Arena.Run(10);
         AssertNear(-2.5, 0.25, PositionOf(aimed));
@@ -106,7 +117,8 @@ public sealed class MotionTests : SkillObjectTestBase
         Write("slow", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }""");
         Write("sting", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }, { "STATS": { "Value": -5 } }""");
         Arena.Unit(Opponent).BaseStats.Toughness.Value = (Fp)0.3;
-        var (slow, sting) = (Shoot("slow", Opponent), Shoot("sting", Opponent));
+        var slow = Shoot("slow", Opponent);
+        var sting = Shoot("sting", Opponent);
         Arena.Run(40);
         Assert.True(Frame.Exists(slow));
         Arena.Run(5);

@@ -9,10 +9,12 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     {
         const string orders = """ "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] """;
         Write("rich", $$"""
-            { "TIMEDDESTROY": { "Timeout": 0.05, {{orders}} } }, { "INSTANTIATEONTOUCH": { {{orders}} } }, { "APPLYONTIME": { {{orders}} } },
-            { "RANDOMINSTANTIATION": { {{orders}} } }
-            """, $$"""{ "TRIGGERMARK": { {{orders}} } }""",
-            """, "entityCount": { "MULTIENTITY": { "Interval": 1, "StartInterval": 1, "ProjectilePrototype": ["ball"], "Datas": [{}] } }""");
+            { "TIMEDDESTROY": { "Timeout": 0.05, {{orders}} } }, { "INSTANTIATEONTOUCH": { {{orders}} } },
+            { "APPLYONTIME": { {{orders}} } }, { "RANDOMINSTANTIATION": { {{orders}} } }
+            """, $$"""{ "TRIGGERMARK": { {{orders}} } }""", """
+            , "entityCount": { "MULTIENTITY": {
+                "Interval": 1, "StartInterval": 1, "ProjectilePrototype": ["ball"], "Datas": [{}] } }
+            """);
         int used = 0;
         for (int round = 0; round < 20; round++)
         {
@@ -45,8 +47,10 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     {
         var ball = Shoot("ball", Opponent, order: new() { IsEquipSkill = isFromEquipment });
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
-        (ability.IsInterruptEntity, ability.AnimationPlayTime) = (true, 1);
-        (Arena.Unit(Hero).PlayerState, Arena.Unit(Hero).StateTime) = (state, 1);
+        ability.IsInterruptEntity = true;
+        ability.AnimationPlayTime = 1;
+        Arena.Unit(Hero).PlayerState = state;
+        Arena.Unit(Hero).StateTime = 1;
         Arena.Run();
         Assert.Equal(lives, Frame.Exists(ball));
     }
@@ -55,9 +59,11 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     public void Hit_that_ends_the_match_also_removes_its_own_skill_object()
     {
         Write("blow", """
-            { "APPLYWHENCLOSE": { "Distance": 50, "Conditions": "Destroy" } }, { "TIMEDDESTROY": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
+            { "APPLYWHENCLOSE": { "Distance": 50, "Conditions": "Destroy" } },
+            { "TIMEDDESTROY": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
             """, """
-            { "STATS": { "Value": -5000, "RecoveryEffect": "ball" } }, { "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 20 } }
+            { "STATS": { "Value": -5000, "RecoveryEffect": "ball" } },
+            { "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 20 } }
             """);
         var palace = Arena.Tower(1, 9, 0, isBase: true);
         Shoot("ball", Opponent);

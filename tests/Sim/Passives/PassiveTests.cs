@@ -17,7 +17,8 @@ public sealed class PassiveTests : IDisposable
     ref CharacterStats Stats => ref arena.Unit(hero).BaseStats;
 
     AssetRef<EntityPrototype> Mark => new Prototypes(arena.Frame.Assets).Add("mark", """
-        { "Transform2D": {}, "ItemData": { "BehaviorData": [{ "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }] } }
+        { "Transform2D": {}, "ItemData": { "BehaviorData": [
+          { "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }] } }
         """);
 
     int Marks()
@@ -50,13 +51,13 @@ public sealed class PassiveTests : IDisposable
     public void MoonBless_passive_only_strengthens_living_team_mates()
     {
         Passive.MoonBless = new() { PhysicsDamagePercent = Fp.Half };
-        var (friend, fallen) = (arena.Hero(2, 1), arena.Hero(4, 2));
-        foreach (var unit in new[] { hero, friend, fallen, opponent })
-            arena.Unit(unit).BaseStats.BaseDamage.Value = -100;
+        var friend = arena.Hero(2, 1);
+        var fallen = arena.Hero(4, 2);
+        EntityRef[] heroes = [hero, friend, fallen, opponent];
+        foreach (var unit in heroes) arena.Unit(unit).BaseStats.BaseDamage.Value = -100;
         arena.Unit(fallen).BaseStats.Health.Value = 0;
         arena.Run(3);
-        Assert.Equal([-50, -50, 0, 0], new[] { hero, friend, fallen,
-            opponent }.Select(u => (int)arena.Unit(u).BaseStats.PhysicalDamage.Modifier));
+        Assert.Equal([-50, -50, 0, 0], heroes.Select(u => (int)arena.Unit(u).BaseStats.PhysicalDamage.Modifier));
     }
 
     [Fact]
@@ -116,8 +117,10 @@ public sealed class PassiveTests : IDisposable
     [Fact]
     public void Burning_passive_still_works_when_the_hero_is_dead()
     {
-        Passive.Burning = new() { ProjectilePrototype = Mark,
-            BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>() };
+        Passive.Burning = new()
+        {
+            ProjectilePrototype = Mark, BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>()
+        };
         var hits = arena.Frame.Open(arena.Frame.Get<PassiveAbility>(hero).CauseDamages);
         Stats.Health.Value = 0;
         hits.Add(new() { Target = opponent, IsOrdinaryAttack = true });

@@ -10,31 +10,49 @@ public unsafe class RecordTests
 
     [Theory]
     [InlineData(typeof(Input),
-        "AbilityDirection Direction IsAttackMinion IsAttackTowerBase LockHeroId cancelSkillId curPressedSkillId skillId AbilityDistance")]
-    [InlineData(typeof(RuntimePlayerData), "HeroIndex TeamID AI ClickToMove IsBanPick Lock UnLockHeroPtr HeroPrototype BanPickTime HeroName Nickname UserId")]
-    [InlineData(typeof(Spawner), "TeamID WaveIndex LaneType IsCompleteSpawn Loop RequireAllKilled WavesPtr LastSpawned Time RandomSpread Target")]
-    [InlineData(typeof(AiConfig), "CurrentMode PreviousMode TurnedAt GankTeamPtr BlackboardInitializer AiHeroConfig FrameNumber GankTime GankTimed " +
-        "Probability RandomNumber RandomTimed ReactionTime Heading RNGDirection Input")]
-    [InlineData(typeof(Abilities), "ScheduleInterval AutoAttackMode MoveDirection IsAttackLockFixed IsAutoAttack AbilitysPtr ReleaseAbilityListPtr " +
-        "TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile ShotTarget CurReleaseAbilityFrame " +
-        "EndDriftAnimTime EndOfPathFindingTime Direction Passive Recovery")]
+        "AbilityDirection Direction IsAttackMinion IsAttackTowerBase LockHeroId cancelSkillId curPressedSkillId "
+        + "skillId AbilityDistance")]
+    [InlineData(typeof(RuntimePlayerData),
+        "HeroIndex TeamID AI ClickToMove IsBanPick Lock UnLockHeroPtr HeroPrototype BanPickTime HeroName Nickname "
+        + "UserId")]
+    [InlineData(typeof(Spawner),
+        "TeamID WaveIndex LaneType IsCompleteSpawn Loop RequireAllKilled WavesPtr LastSpawned Time RandomSpread "
+        + "Target")]
+    [InlineData(typeof(AiConfig),
+        "CurrentMode PreviousMode TurnedAt GankTeamPtr BlackboardInitializer AiHeroConfig FrameNumber GankTime "
+        + "GankTimed Probability RandomNumber RandomTimed ReactionTime Heading RNGDirection Input")]
+    [InlineData(typeof(Abilities),
+        "ScheduleInterval AutoAttackMode MoveDirection IsAttackLockFixed IsAutoAttack AbilitysPtr "
+        + "ReleaseAbilityListPtr TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile ShotTarget "
+        + "CurReleaseAbilityFrame EndDriftAnimTime EndOfPathFindingTime Direction Passive Recovery")]
     [InlineData(typeof(StatsEffect),
-        "DamageType Applied HasRefreshAttackSpeed IsRefractiveDamage Type ValueType RecoveryEffect Flags Accumulated AddPerLevel " +
-        "Attenuation EquipmentEffectBonus MagicPierceThroughPercentage PhysicalPierceThroughPercentage Time Timed Value TriggerEffect AttributeBonus")]
-    [InlineData(typeof(ItemData), "AscriptionAbilityLevel ItemLevel TeamID Enabled Initialized IsEquipSkill IsOrdinaryAttack IsPassiveSkill IsValidForTower " +
-        "ActivePtr BehaviorDataPtr EjectionApplyEntityPtr ItemsPtr LoopApplyTargetsPtr SfxOnCreate Owner Target EntityIndex EquipmentEffectBonus " +
-        "FireDirection InitPosition SkillPosition MMFeedback entityCount")]
-    [InlineData(typeof(CharacterData), "AttackingFrame AttackingHeroFrame ContinuousKillingOrContinuousDeath InjuredFrame Level TagCount TeamID MinionType " +
-        "PlayerState InTheGrass IsBackToCity IsCooling IsCriticalHit IsImmuneFatalHurt IsInvincible IsReleaseControl IsSecondForm IsTeleport IsUnderAttack " +
-        "ResetFamousKnifeCD ResetTeleport TeamBase AttackedHeroInfosPtr DroppablePrototypesPtr MarkInfosPtr SufferDamagesPtr Type AssetRefPrototype " +
-        "AttackingHeroTarget AttackingTarget RecoveryEntity StormProjectile TagTarget AiStartMoveTime BackToCityTime Coins Cooldown CriticalHitEffect " +
-        "HangUpCheckTime InvincibleTime LevelXP MinSpeed RefractiveDamage SpeedBonus StateTime SurrenderTime TimeSinceCooldown TotalCoins XP XPGainedTime " +
-        "InviolabilityBuff Invisible BingXin ColdIron InputInfo AdditionalDamage MinionHistoryMovement PlayerStateTime Held LevelUpStats Airborne BaseStats")]
-    [InlineData(typeof(RuntimeConfig), "Seed Map SimulationConfig TeamSize Playground LobbyTime Lvlup Recall IsSpawnMinion ShopInfo MatchModeType MatchLevel " +
-        "GameNetMode IsFillAi ConfirmTime PlayersCount AiPlayerCount IsClone TotalField LanguagesCode BotPrototypes BotName")]
-    [InlineData(typeof(RuntimePlayer), "HeroPrototype Nickname UserId HeroName TeamID ClickToMove AI HeroIndex Lock AvatrUrl IsConfirmStartGame IsBanPick " +
-        "BanPickTime UnLockHero MaxHealth HealthRegen PhysicalDamage MagicDamage PhysicalResistance MagicResistance Speed AttackSpeedAddition CDReduction " +
-        "PhysicalPierceThrough MagicPierceThrough CriticalHitProbability CriticalHitEffect PhysicalBloodSucking MagicBloodSucking")]
+        "DamageType Applied HasRefreshAttackSpeed IsRefractiveDamage Type ValueType RecoveryEffect Flags "
+        + "Accumulated AddPerLevel Attenuation EquipmentEffectBonus MagicPierceThroughPercentage "
+        + "PhysicalPierceThroughPercentage Time Timed Value TriggerEffect AttributeBonus")]
+    [InlineData(typeof(ItemData),
+        "AscriptionAbilityLevel ItemLevel TeamID Enabled Initialized IsEquipSkill IsOrdinaryAttack IsPassiveSkill "
+        + "IsValidForTower ActivePtr BehaviorDataPtr EjectionApplyEntityPtr ItemsPtr LoopApplyTargetsPtr SfxOnCreate "
+        + "Owner Target EntityIndex EquipmentEffectBonus FireDirection InitPosition SkillPosition MMFeedback "
+        + "entityCount")]
+    [InlineData(typeof(CharacterData),
+        "AttackingFrame AttackingHeroFrame ContinuousKillingOrContinuousDeath InjuredFrame Level TagCount TeamID "
+        + "MinionType PlayerState InTheGrass IsBackToCity IsCooling IsCriticalHit IsImmuneFatalHurt IsInvincible "
+        + "IsReleaseControl IsSecondForm IsTeleport IsUnderAttack ResetFamousKnifeCD ResetTeleport TeamBase "
+        + "AttackedHeroInfosPtr DroppablePrototypesPtr MarkInfosPtr SufferDamagesPtr Type AssetRefPrototype "
+        + "AttackingHeroTarget AttackingTarget RecoveryEntity StormProjectile TagTarget AiStartMoveTime "
+        + "BackToCityTime Coins Cooldown CriticalHitEffect HangUpCheckTime InvincibleTime LevelXP MinSpeed "
+        + "RefractiveDamage SpeedBonus StateTime SurrenderTime TimeSinceCooldown TotalCoins XP XPGainedTime "
+        + "InviolabilityBuff Invisible BingXin ColdIron InputInfo AdditionalDamage MinionHistoryMovement "
+        + "PlayerStateTime Held LevelUpStats Airborne BaseStats")]
+    [InlineData(typeof(RuntimeConfig),
+        "Seed Map SimulationConfig TeamSize Playground LobbyTime Lvlup Recall IsSpawnMinion ShopInfo MatchModeType "
+        + "MatchLevel GameNetMode IsFillAi ConfirmTime PlayersCount AiPlayerCount IsClone TotalField LanguagesCode "
+        + "BotPrototypes BotName")]
+    [InlineData(typeof(RuntimePlayer),
+        "HeroPrototype Nickname UserId HeroName TeamID ClickToMove AI HeroIndex Lock AvatrUrl IsConfirmStartGame "
+        + "IsBanPick BanPickTime UnLockHero MaxHealth HealthRegen PhysicalDamage MagicDamage PhysicalResistance "
+        + "MagicResistance Speed AttackSpeedAddition CDReduction PhysicalPierceThrough MagicPierceThrough "
+        + "CriticalHitProbability CriticalHitEffect PhysicalBloodSucking MagicBloodSucking")]
     [InlineData(typeof(InputMessageCommand), "IsEnabled Type TeamType Index Content")]
     [InlineData(typeof(PinnedMessage), "Position Type")]
     [InlineData(typeof(StartImmediately), "")]
@@ -57,7 +75,8 @@ public unsafe class RecordTests
         var assets = new Assets();
         var prototypes = new Prototypes(assets);
         Add("ball", """
-            "BehaviorData": [{ "FOLLOW": { "Speed": 12 } }, { "TIMEDDESTROY": { "Timeout": 1 } }], "Active": [{ "STATS": {} }, { "STATS": {} }]
+            "BehaviorData": [{ "FOLLOW": { "Speed": 12 } }, { "TIMEDDESTROY": { "Timeout": 1 } }],
+            "Active": [{ "STATS": {} }, { "STATS": {} }]
             """);
         Add("slow ball", """ "BehaviorData": { "TIMEDDESTROY": { "Timeout": 3 }, "TANK": {} } """);
         Assert.Equal("FOLLOW 12, TIMEDDESTROY 1", Behaviours("ball"));
@@ -106,8 +125,10 @@ public unsafe class RecordTests
             foreach (var kind in kinds) filler.Add(kind, entity);
         }
         frame.SetPlayerData(1, new());
-        frame.SetPlayerData(5, new() { Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1],
-            MagicBloodSucking = 7 });
+        frame.SetPlayerData(5, new()
+        {
+            Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1], MagicBloodSucking = 7
+        });
         Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length,
             $"{union.Key.Name} hasn't had all its members"));
 

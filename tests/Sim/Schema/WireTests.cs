@@ -38,10 +38,9 @@ public class WireTests
             Seed = -5, Map = new(long.MinValue), SimulationConfig = 2, LobbyTime = 30,
             BotPrototypes = [new(7), default], BotName = ["喵", null, ""],
             Playground = true, TeamSize = 3, Lvlup = new(8), Recall = new(9), IsSpawnMinion = false,
-            ShopInfo = new(10), MatchModeType = MatchModeType.LadderMatching,
-            MatchLevel = 2, GameNetMode = GameNetMode.Local, IsFillAi = true, ConfirmTime = 31, PlayersCount = 6,
-            AiPlayerCount = 5, IsClone = true,
-            TotalField = 12, LanguagesCode = "zh-CN",
+            ShopInfo = new(10), MatchModeType = MatchModeType.LadderMatching, MatchLevel = 2,
+            GameNetMode = GameNetMode.Local, IsFillAi = true, ConfirmTime = 31, PlayersCount = 6,
+            AiPlayerCount = 5, IsClone = true, TotalField = 12, LanguagesCode = "zh-CN",
         };
         Assert.Equivalent(config, RuntimeConfig.FromByteArray(config.ToByteArray()), strict: true);
 

@@ -45,9 +45,10 @@ public sealed class DamageTests : IDisposable
         OpponentStats.PhysicalResistance.Value = 100;
         Hero.PhysicalPierceThrough.Value = 30;
         Hero.PhysicalPierceThroughPercentage.Value = (Fp)0.2;
-        Fp left = arena.Hit(opponent, hero, 100, DamageType.Physical);
+        Fp withPenetration = arena.Hit(opponent, hero, 100, DamageType.Physical);
         OpponentStats.PhysicalResistance.Value = 56;
-        Assert.InRange((left - arena.Hit(opponent, EntityRef.None, 100, DamageType.Physical)).ToDouble(), -0.01, 0.01);
+        Fp withoutPenetration = arena.Hit(opponent, EntityRef.None, 100, DamageType.Physical);
+        Assert.InRange((withPenetration - withoutPenetration).ToDouble(), -0.01, 0.01);
     }
 
     [Fact]
@@ -107,8 +108,8 @@ public sealed class DamageTests : IDisposable
         unit.IsImmuneFatalHurt = true;
         OpponentStats.Shield.Value = 500;
         Assert.Equal(600, arena.Hit(opponent, hero, 1100));
-        Assert.Equal(0, arena.Hit(opponent, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous })
-            .FloorToInt / 101);
+        Fp lost = arena.Hit(opponent, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous });
+        Assert.Equal(0, lost.FloorToInt / 101);
         Assert.True(unit.IsImmuneFatalHurt);   // neither hit was lethal
         for (int i = 0; i < 3; i++) Assert.Equal(0, arena.Hit(opponent, hero, 1000));
         Assert.True(unit.ResetFamousKnifeCD);
@@ -133,18 +134,19 @@ public sealed class DamageTests : IDisposable
     {
         Hero.CriticalHitProbability.Modifier = 1;
         Hero.CriticalHitEffectMin = Hero.CriticalHitEffectMax = new() { Value = 2, MaxValue = 2 };
-        Assert.Equal(200, arena.Hit(opponent, hero, new StatsEffect { Value = -100,
-            TriggerEffect = TriggerEffect.CriticalHit }));
+        var effect = new StatsEffect { Value = -100, TriggerEffect = TriggerEffect.CriticalHit };
+        Assert.Equal(200, arena.Hit(opponent, hero, effect));
         Assert.True(arena.Unit(opponent).IsCriticalHit);
-        Assert.Equal(100, arena.Hit(opponent, hero, new StatsEffect { Value = -100,
-            TriggerEffect = TriggerEffect.CriticalHit }));
+        Assert.Equal(100, arena.Hit(opponent, hero, effect));
     }
 
     [Fact]
     public void Slow_beyond_40_percent_counts_half()
     {
-        arena.Hit(opponent, hero, new StatsEffect { Type = StatsType.Speed, DamageType = DamageType.Percentage,
-            Value = (Fp)(-0.6) });
+        arena.Hit(opponent, hero, new StatsEffect
+        {
+            Type = StatsType.Speed, DamageType = DamageType.Percentage, Value = (Fp)(-0.6)
+        });
         Assert.InRange(OpponentStats.Speed.ModifiedValue.ToDouble(), 1.999, 2.001);
     }
 

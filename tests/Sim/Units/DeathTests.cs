@@ -41,9 +41,8 @@ public class DeathTests
         Assert.Equal((400, 100), ((int)arena.Unit(killer).Coins, (int)arena.Unit(helper).Coins));
         arena.Hit(poor, killer, 2000);
         Assert.Equal(550, (int)arena.Unit(killer).Coins);
-        Assert.Equal((-1, -3, 2), (arena.Unit(proud).ContinuousKillingOrContinuousDeath,
-            arena.Unit(poor).ContinuousKillingOrContinuousDeath, arena.Unit(killer)
-                .ContinuousKillingOrContinuousDeath));
+        EntityRef[] heroes = [proud, poor, killer];
+        Assert.Equal([-1, -3, 2], heroes.Select(hero => arena.Unit(hero).ContinuousKillingOrContinuousDeath));
         Assert.Equal((2, 1), (arena.Frame.Get<Score>(killer).HeroKills, arena.Frame.Get<Score>(helper).HeroAssists));
     }
 

@@ -11,8 +11,8 @@ public class LevelTests
         unit.LevelUpStats = new() { HealthAdd = 50, BaseDamageAdd = -7 };
         unit.AddXPAndCoin(arena.Frame, hero, 159 + 297 + 10, 40);
         Assert.Equal((1, 307, 297, 40), (unit.Level, (int)unit.XP, (int)unit.LevelXP, (int)unit.Coins));
-        Assert.Equal((1050, 1050, -7), ((int)unit.BaseStats.Health.Value, (int)unit.BaseStats.Health.MaxValue,
-            (int)unit.BaseStats.BaseDamage.Value));
+        Assert.Equal((1050, 1050), ((int)unit.BaseStats.Health.Value, (int)unit.BaseStats.Health.MaxValue));
+        Assert.Equal(-7, unit.BaseStats.BaseDamage.Value);
 
         unit.AddXPAndCoin(arena.Frame, hero, 0, 0);
         Assert.Equal((2, 10), (unit.Level, (int)unit.XP));

@@ -13,9 +13,9 @@ public class ProxyTests
         EntityRef hero = arena.Hero(0), neutral = arena.Tower(-1), bare = arena.Tower(-1);
         frame.Add<MinionAI>(hero);
         frame.Remove<Abilities>(bare);
-        var kinds = new[] { hero, arena.Minion(0), arena.Tower(1), neutral,
-            bare }.Select(unit => CharacterProxy.Resolve(frame, unit).Type);
-        Assert.Equal([ProxyType.Hero, ProxyType.Minion, ProxyType.Tower, ProxyType.NPC, ProxyType.Base], kinds);
+        EntityRef[] units = [hero, arena.Minion(0), arena.Tower(1), neutral, bare];
+        Assert.Equal([ProxyType.Hero, ProxyType.Minion, ProxyType.Tower, ProxyType.NPC, ProxyType.Base],
+            units.Select(unit => CharacterProxy.Resolve(frame, unit).Type));
     }
 
     [Theory]

@@ -22,8 +22,9 @@ public class TowerWarningTests
         string shown = "";
         arena.Events.Subscribe<EventShowRangeCircle>(this,
             e => shown = (e.Player == hero, e.NearRange, e.InRange).ToString());
-        foreach (var (x, expected) in new[] { (12, (false, false, false)), (9, (true, true, false)),
-            (7, (true, false, true)) })
+        (int, (bool, bool, bool))[] steps =
+            [(12, (false, false, false)), (9, (true, true, false)), (7, (true, false, true))];
+        foreach (var (x, expected) in steps)
         {
             arena.Frame.Get<Transform2D>(hero).Position.X = x;
             arena.Run(2);

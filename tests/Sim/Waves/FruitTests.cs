@@ -10,10 +10,14 @@ public sealed class FruitTests : SkillObjectTestBase
     {
         var entity = Frame.Create();
         Frame.Add(entity, new Transform2D { Position = PositionOf(Hero) });
-        Frame.Add(entity, new PhysicsCollider2D { Radius = 1, Layer = 8, IsTrigger = true, Enabled = true,
-            Reports = ContactReports.Stay });
-        Frame.Add(entity, new Fruit { TeamID = team, CD = (Fp)0.5, Timed = (Fp)0.1,
-            ProjectilePrototype = new(AssetId.Of("ball")) });
+        Frame.Add(entity, new PhysicsCollider2D
+        {
+            Radius = 1, Layer = 8, IsTrigger = true, Enabled = true, Reports = ContactReports.Stay
+        });
+        Frame.Add(entity, new Fruit
+        {
+            TeamID = team, CD = (Fp)0.5, Timed = (Fp)0.1, ProjectilePrototype = new(AssetId.Of("ball"))
+        });
         return entity;
     }
 

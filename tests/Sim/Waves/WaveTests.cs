@@ -62,14 +62,13 @@ public sealed class WaveTests
         Assert.InRange(tanks[0].Second, 240, 275);
         Assert.All(tanks.Zip(tanks.Skip(1)), pair => Assert.NotEqual(pair.First.Lane, pair.Second.Lane));
 
-        Fp HealthAt(int second) => births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second)
-            .Health;
+        Fp HealthAt(int second) =>
+            births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second).Health;
         Assert.Equal([1200, 1800, 2900], [HealthAt(200), HealthAt(240), HealthAt(540)]);
 
         // Neutral creatures get stronger, as the heroes who kill them do.
-        foreach (var nest in creatures.GroupBy(static creature => creature.Nest))
-            Assert.Equal(nest.Select(static creature => creature.Health).Order(),
-                nest.Select(static creature => creature.Health));
+        foreach (var health in creatures.GroupBy(static creature => creature.Nest, static creature => creature.Health))
+            Assert.Equal(health.Order(), health);
         Assert.True(creatures.Count(static creature => creature.Health >= 16_000) > 2);
 
         int winner = frame.Global.TowersTeam0 > 0 ? 0 : 1;
@@ -135,7 +134,8 @@ public sealed class WaveTests
                     births.Add((entity, frame.Global.GameTime));
             if (fell > 0 || frame.Global.GameTime < 60) continue;
             Assert.Single(births);   // no other one appears while it is alive
-            (frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value, fell) = (0, frame.Global.GameTime);
+            frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value = 0;
+            fell = frame.Global.GameTime;
         }
         Assert.InRange((births[1].At - fell).ToDouble(), 20, 90);
     }
@@ -148,8 +148,10 @@ public sealed class WaveTests
         using var arena = new Arena();
         var nest = arena.Frame.Create();
         arena.Frame.Add<Transform2D>(nest);
-        ref var spawner = ref arena.Frame.Add(nest, new Spawner { TeamID = team, Loop = true,
-            Waves = arena.Frame.NewList<SpawnWave>() });
+        ref var spawner = ref arena.Frame.Add(nest, new Spawner
+        {
+            TeamID = team, Loop = true, Waves = arena.Frame.NewList<SpawnWave>()
+        });
         for (int i = 0; i < 2; i++) arena.Frame.Open(spawner.Waves).Add(new() { Cooldown = 100 });
         arena.Run(2);
         Assert.Equal(next, spawner.WaveIndex);
