@@ -63,8 +63,11 @@ sealed class TestDevice : IAsyncDisposable
     {
         get
         {
-            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > maxSilence
-                ? now : maxSilence; // clock: see above
+            lock (heartbeatLock)
+            {
+                var now = Stopwatch.GetElapsedTime(lastHeartbeat);                  // clock: see above
+                return now > maxSilence ? now : maxSilence;
+            }
         }
         set => maxSilence = value;
     }
@@ -72,8 +75,12 @@ sealed class TestDevice : IAsyncDisposable
     bool ReceiveHeartbeat()
     {
         lock (heartbeatLock)
-            if (!IsOffline) (maxSilence, lastHeartbeat) = (MaxSilence, Stopwatch.GetTimestamp());
-        return !IsOffline;
+        {
+            if (IsOffline) return false;
+            maxSilence = MaxSilence;
+            lastHeartbeat = Stopwatch.GetTimestamp();
+            return true;
+        }
     }
 
     /// <summary>The first request that contains this text gets no response.</summary>
@@ -113,7 +120,11 @@ sealed class TestDevice : IAsyncDisposable
     /// <summary>Gives the next run of the client a connection, whatever the last one was still about to send.</summary>
     public void RestoreConnection()
     {
-        lock (ending) (ExitsAt, IsOffline) = (null, false);
+        lock (ending)
+        {
+            ExitsAt = null;
+            IsOffline = false;
+        }
     }
 
     public static void Run(Func<TestDevice, Task> play, bool isUnreliable = false) => MainLoop.Run(async () =>
@@ -134,7 +145,8 @@ sealed class TestDevice : IAsyncDisposable
         }
         catch (Exception exception) when (!errors.IsEmpty)
         {
-            throw new Xunit.Sdk.XunitException($"{exception.Message}\nErrors logged before that:\n{string.Join('\n', errors.TakeLast(5))}", exception);
+            string logged = string.Join('\n', errors.TakeLast(5));
+            throw new Xunit.Sdk.XunitException($"{exception.Message}\nErrors logged before that:\n{logged}", exception);
         }
     });
 
@@ -181,7 +193,8 @@ sealed class TestDevice : IAsyncDisposable
     public Task<bool> Enter()
     {
         Screen.App.Preferences.SetInt(NoticeView.Key, 1);
-        return (LoginManager.Instance = new(SignIn, Screen.App.Preferences)).Start();
+        LoginManager.Instance = new(SignIn, Screen.App.Preferences);
+        return LoginManager.Instance.Start();
     }
 
     /// <summary>Gives the player something, and updates the client.</summary>
@@ -223,7 +236,10 @@ sealed class TestDevice : IAsyncDisposable
     {
         Node? button = null;
         await Until(() =>
-            (button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown)) != null);
+        {
+            button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown);
+            return button != null;
+        }, $"{id} is shown");
         for (; times > 0; times--) Screen.App.Stage.Tap(button!);
     }
 
@@ -305,12 +321,15 @@ sealed class TestDevice : IAsyncDisposable
         bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);
         if (IsOffline && !isMatch || isLost || envelope.Name == UnansweredRequest)
             throw new CloudException(CloudError.NoResponse, "the connection is cut");
-        bool? end;
+        bool? exit;
         lock (ending)
-            if ((end = ExitsAt?.Invoke(envelope.Name)) != null) IsOffline = true;
-        if (end is { } hasSetOut)
         {
-            if (hasSetOut) await send();
+            exit = ExitsAt?.Invoke(envelope.Name);
+            if (exit != null) IsOffline = true;
+        }
+        if (exit is { } isSentFirst)
+        {
+            if (isSentFirst) await send();
             throw new CloudException(CloudError.NoResponse, "the client has exited");
         }
         if (ExitsAfter != null && envelope.Body.GetRawText().Contains(ExitsAfter))
@@ -323,9 +342,12 @@ sealed class TestDevice : IAsyncDisposable
     }
 
     /// <summary>Returns the visible texts, the topmost last.</summary>
-    static IEnumerable<string> Texts(Node node) =>
-        !node.IsShown ? [] : node.Children.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "")
-            .Where(static text => text != "");
+    static IEnumerable<string> Texts(Node node)
+    {
+        if (!node.IsShown) return [];
+        string own = node is Widget widget ? widget.Text : "";
+        return node.Children.SelectMany(Texts).Prepend(own).Where(static text => text != "");
+    }
 
     /// <summary>
     /// Waits until the condition is true. Meanwhile notifications arrive and the screen is drawn. If it never is, the
@@ -335,15 +357,21 @@ sealed class TestDevice : IAsyncDisposable
         Until(() => Task.FromResult(condition()), description);
 
     /// <summary>The same for a condition that needs the server.</summary>
-    public Task Until(Func<Task<bool>> condition, [CallerArgumentExpression(nameof(condition))] string description =
-        "") =>
-        Wait.Until(() =>
+    public Task Until(Func<Task<bool>> condition,
+        [CallerArgumentExpression(nameof(condition))] string description = "")
     {
-        screen?.Run(FrameTime, FrameTime);
-        Time.Passing.KeepRunning();
-        return condition();
-    }, () => "The screen shows: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)),
-        description);
+        return Wait.Until(Check, DescribeScreen, description);
+
+        Task<bool> Check()
+        {
+            screen?.Run(FrameTime, FrameTime);
+            Time.Passing.KeepRunning();
+            return condition();
+        }
+
+        string DescribeScreen() =>
+            "The screen shows: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20));
+    }
 
     public async ValueTask DisposeAsync()
     {

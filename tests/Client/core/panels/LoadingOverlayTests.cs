@@ -9,8 +9,13 @@ public sealed class LoadingOverlayTests
     public void Page_says_that_it_is_empty_only_after_an_answer_from_the_server() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        foreach (var (table, empty, then) in ((string, string, string)[])[("mail", "emptyContent", "deleteBtn"),
-            ("history", "emptyContent", "emptyContent"), ("petfeed", "emptyFeed", "emptyFeed")])
+        (string, string, string)[] panels =
+        [
+            ("mail", "emptyContent", "deleteBtn"),
+            ("history", "emptyContent", "emptyContent"),
+            ("petfeed", "emptyFeed", "emptyFeed")
+        ];
+        foreach (var (table, empty, then) in panels)
         {
             var panel = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], table)!;
             device.IsOffline = true;
@@ -30,12 +35,12 @@ public sealed class LoadingOverlayTests
     public void Panel_can_be_closed_while_it_waits_for_an_answer() => TestDevice.Play(async device =>
     {
         var answer = new TaskCompletionSource();
-        device.DelayResponse = request => request.Name is nameof(ClaimSignInReward) or nameof(FeedCat)
-            ? answer.Task : Task.CompletedTask;
+        device.DelayResponse = request =>
+            request.Name is nameof(ClaimSignInReward) or nameof(FeedCat) ? answer.Task : Task.CompletedTask;
         UserManager.Instance.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
-        foreach (var (table, buttons) in ((string, string[])[])[("signin", ["receiveBtn"]),
-            ("pethome", ["catBtn", "foodBtn", "buyBtn"])])
+        (string, string[])[] panels = [("signin", ["receiveBtn"]), ("pethome", ["catBtn", "foodBtn", "buyBtn"])];
+        foreach (var (table, buttons) in panels)
         {
             var panel = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], table)!;
             panel.Open();
@@ -43,7 +48,8 @@ public sealed class LoadingOverlayTests
             await device.Until(() => panel.Widgets.FindOrNull("waiting") is { IsShown: true });
             if (table == "signin")
                 device.Screen.App.Stage.Tap(panel.Widgets.Find("firstWeekRewardsView").Find("close"));
-            else for (int window = 0; window < 3; window++) device.Press(Key.Escape);
+            else
+                for (int window = 0; window < 3; window++) device.Press(Key.Escape);
             Assert.False(panel.IsOpen, table);
         }
         answer.SetResult();
