@@ -58,9 +58,7 @@ public sealed class MatchEntryTests
         await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        await device.Server.ChangeRow(friend.Id, Suspension.Class,
-            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 239}",
-                ["suspensionCount"] = 3 });
+        await Suspend(device, friend.Id, seconds: 239, count: 3);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead("03:"));
         await device.Until(static () => !Menu.isMatching);
@@ -83,8 +81,11 @@ public sealed class MatchEntryTests
     public void Search_with_outdated_rules_asks_the_player_to_update() => TestDevice.Play(async device =>
     {
         await Open(device);
-        device.Delay = request => request.Name == nameof(JoinRoom)
-            ? throw new CloudException(CloudError.Outdated, "the server has other rules") : Task.CompletedTask;
+        device.Delay = static request =>
+        {
+            if (request.Name != nameof(JoinRoom)) return Task.CompletedTask;
+            throw new CloudException(CloudError.Outdated, "the server has other rules");
+        };
         Menu.AIMatchPlay();
         await device.Until(() => Menu.IsAtHome && device.HasRead(ErrorTexts.Outdated));
     });
@@ -93,17 +94,16 @@ public sealed class MatchEntryTests
     public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {
         var (home, _, _) = await Search(device);
-        bool IsSearching() => CurrentRoom == home;
         foreach (var elsewhere in (Action<App>[])[LayoutEditorSession.Begin, ChooseLanguage, OpenReplay])
         {
             elsewhere(device.Screen.App);
             device.Screen.Run(.2f, .05f);
             Assert.Null(MenuManager.Instance);
             UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-            await device.Until(IsSearching);
+            await device.Until(() => CurrentRoom == home);
             device.Show(new MainMenu());
-            await device.Until(() => IsSearching() && Menu is { isMatching: true, PopUp.IsShown: true,
-                Page: MenuPage.TeamRoom });
+            await device.Until(() => CurrentRoom == home
+                && Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
         }
     });
 
@@ -126,8 +126,12 @@ public sealed class MatchEntryTests
     public void Entering_a_match_is_repeated_after_a_rate_limit() => TestDevice.Play(async device =>
     {
         int requestCount = 0;
-        device.Delay = question => question.Name == nameof(EnterMatch) && requestCount++ < 2
-            ? throw new CloudException(CloudError.RateLimited, "a moment") : Task.CompletedTask;
+        device.Delay = request =>
+        {
+            if (request.Name != nameof(EnterMatch)) return Task.CompletedTask;
+            requestCount++;
+            return requestCount > 2 ? Task.CompletedTask : throw new CloudException(CloudError.RateLimited, "a moment");
+        };
         await Gather(device, played: 0);
         Menu.Team.OnStartMatching();
         await device.Until(static () => RunningMatches.Current != null);
@@ -139,12 +143,14 @@ public sealed class MatchEntryTests
     {
         var (home, room, friend) = await Search(device);
         await friend.Leave(home, comesBack: true);
-        TestFriend[] strangers = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
-            await TestFriend.SignInFriend(device),
-            await TestFriend.SignInFriend(device)];
+        TestFriend[] strangers =
+        [
+            await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
+            await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)
+        ];
         string[] homes = await Task.WhenAll(strangers.Select(static stranger => stranger.Search()));
-        await device.Until(() => strangers[0].HasReceived(homes[0],
-            properties => properties.Get(RoomProperties.Match) == room));
+        await device.Until(() =>
+            strangers[0].HasReceived(homes[0], properties => properties.Get(RoomProperties.Match) == room));
         Assert.True(Menu.isMatching);
         await friend.Enter(JoinMethod.Rejoin, home);
         Assert.NotEqual(room, await FindSearchRoom(device, friend.Id));
@@ -206,8 +212,11 @@ public sealed class MatchEntryTests
     [Fact]
     public void Ladder_search_warns_the_player_first_if_too_few_players_are_online() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer((Account account) => (account.cash, account.unlockHero) =
-            (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        await device.GivePlayer((Account account) =>
+        {
+            account.cash = 100;
+            account.unlockHero = "abcdef".ToDictionary(static hero => $"{hero}", static _ => true);
+        });
         await Open(device);
         Menu.LadderMatching();
         await device.Until(() => device.IsShown("confirmLabel"));
@@ -220,9 +229,7 @@ public sealed class MatchEntryTests
     public void Suspension_is_shown_even_if_it_loads_after_the_player_has_chosen_a_mode() =>
         TestDevice.Play(async device =>
     {
-        await device.Server.ChangeRow(CurrentUser.ObjectId, Suspension.Class,
-            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
-                ["suspensionCount"] = 31 });
+        await Suspend(device, CurrentUser.ObjectId, seconds: 3600, count: 31);
         var late = new TaskCompletionSource();
         device.Delay = request => request.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
         await Open(device);
@@ -238,13 +245,19 @@ public sealed class MatchEntryTests
         TestDevice.Play(async device =>
     {
         await Gather(device);
-        await device.Server.ChangeRow(CurrentUser.ObjectId, Suspension.Class,
-            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
-                ["suspensionCount"] = 31 });
+        await Suspend(device, CurrentUser.ObjectId, seconds: 3600, count: 31);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.IsShown("suspension"));
         Assert.False(device.HasRead(ErrorTexts.IsBusy));
     });
+
+    /// <param name="count">how often the player has been suspended, including this time</param>
+    static Task Suspend(TestDevice device, string accountId, int seconds, int count)
+    {
+        long end = DateTimeUtil.GetBeiJingSecondsTimestamp() + seconds;
+        return device.Server.ChangeRow(accountId, Suspension.Class,
+            new() { ["endSuspensionTime"] = $"{end}", ["suspensionCount"] = count });
+    }
 
     /// <summary>The idle player entered the search room first and does nothing more.</summary>
     [Fact]
