@@ -36,8 +36,8 @@ public sealed class EmoticonTests : IDisposable
         while (match.App.Tweens.IsRunning(Cat!.GetComponent<EmoticonCat>()!)) match.Run(1 / 60f);
         for (int i = 0; i < 39; i++) match.Run(1 / 60f);
         Assert.Equal((0f, "cheers"), (Cat.LookAlpha, Cat.ClipPlayer!.Sequence));
-        match.Frame.Get<Transform2D>(match.Opponent).Position = match.Frame.Get<Transform2D>(match.Me).Position
-            + new FpVec2(3, 0);
+        var own = match.Frame.Get<Transform2D>(match.Me).Position;
+        match.Frame.Get<Transform2D>(match.Opponent).Position = own + new FpVec2(3, 0);
         match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
         match.Run(1 / 60f);
         Assert.Equal((1f, "cheers"), (Cat.LookAlpha, Cat.ClipPlayer.Sequence));

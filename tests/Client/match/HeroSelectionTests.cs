@@ -56,9 +56,9 @@ public sealed class HeroSelectionTests : IDisposable
         }
     }
 
-    /// <summary>Both have pressed it in the same moment.</summary>
+    /// <summary>Both have chosen the hero at the same moment.</summary>
     [Fact]
-    public void A_player_whose_hero_a_team_mate_got_first_chooses_again()
+    public void Player_chooses_again_when_a_team_mate_has_got_the_hero_first()
     {
         var config = GameData.Content.NewConfig();
         config.MatchModeType = MatchModeType.CreateRoom;
@@ -68,8 +68,6 @@ public sealed class HeroSelectionTests : IDisposable
         config.IsFillAi = true;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
         var relay = new Relay(new MatchRules());
-        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slot),
-            GameData.Content.NewMatch, slot);
         using var teamMate = Client(1);
         teamMate.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3 });
         var match = new GameScene(Client(0));
@@ -82,6 +80,9 @@ public sealed class HeroSelectionTests : IDisposable
         Assert.True(match.Root.Find("HeroesContainer").IsShown);
         choice.ChoseHero(4, isLock: true);
         while (Player(0) is not { HeroIndex: 4, Lock: true }) Run();
+
+        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slot),
+            GameData.Content.NewMatch, slot);
 
         static RuntimePlayer? Player(int slot) => MatchSimulation.Verified!.GetPlayerData(slot);
 

@@ -11,7 +11,11 @@ public sealed class SelectionTests
         using var test = new TestScene();
         var match = (GameScene)LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
-        for (; !HasBegun(); test.Run(.1f, .05f)) Assert.False(IsSeen());
+        while (!HasBegun())
+        {
+            Assert.False(IsSeen());
+            test.Run(.1f, .05f);
+        }
         test.Run(1, .05f);
         Assert.True(IsSeen());
 

@@ -23,8 +23,9 @@ sealed class TestMatch : IDisposable
         LocalizationUtil.Use(App.Texts);
         App.Scheduler.Every(this, 0, CleanStart.Loop.Update);
         App.Update(0);
-        App.Scenes.Load(Scene = LocalMatch.CreateScene(GameData.Heroes.First(h => h.Folder == hero), mode, team,
-            seed: 7));
+        var info = GameData.Heroes.First(h => h.Folder == hero);
+        Scene = LocalMatch.CreateScene(info, mode, team, seed: 7);
+        App.Scenes.Load(Scene);
         while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
         if (mode == MatchModeType.NoviceGuidance) return;
@@ -81,10 +82,10 @@ sealed class TestMatch : IDisposable
     /// </summary>
     public string[] TakeTrace(string word)
     {
-        var lines = trace.ToString().Split('\n').Where(l => word == "" ? l != "" : l.StartsWith(word + " "))
-            .Select(l => l[(word == "" ? 0 : word.Length + 1)..].Trim()).ToArray();
+        string[] lines = trace.ToString().Split('\n', StringSplitOptions.RemoveEmptyEntries);
         trace.GetStringBuilder().Clear();
-        return lines;
+        if (word == "") return [.. lines.Select(line => line.Trim())];
+        return [.. lines.Where(line => line.StartsWith(word + " ")).Select(line => line[(word.Length + 1)..].Trim())];
     }
 
     public void Dispose()
