@@ -47,13 +47,14 @@ public sealed class ShopTests
         await Card("比心");
         device.Tap("voucherBtn");
         await device.Until(() => CurrentUser.unlockEmoticon.Count == 1);
-        Assert.Equal(CurrentUser.unlockEmoticon.Keys, QuickChatSet.Emoticons.Read(device.Screen.App.Preferences)
-            .Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
+        var chosen = QuickChatSet.Emoticons.Read(device.Screen.App.Preferences);
+        Assert.Equal(CurrentUser.unlockEmoticon.Keys, chosen.Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
 
         await tester.Restart();
         Assert.Equal((coins - 1888, 845 - 588 - 80), (CurrentUser.Coin, CurrentUser.Voucher));
-        Assert.Equal((true, true, 1, true), (CurrentUser.unlockHero["小胖"], CurrentUser.unlockSkin["小胖_1"],
-            CurrentUser.unlockEmoticon.Count, DailyGift.IsReceived));
+        Assert.Equal((true, true), (CurrentUser.unlockHero["小胖"], CurrentUser.unlockSkin["小胖_1"]));
+        Assert.Single(CurrentUser.unlockEmoticon);
+        Assert.True(DailyGift.IsReceived);
 
         Node Shop() => Panel.GetOrCreate<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
         void Tab(string id) => device.Screen.App.Stage.Tap(Shop().Find(id));
@@ -89,7 +90,8 @@ public sealed class ShopTests
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         await tester.Device.GivePlayer((Account account) => account.coin = 10000);
-        var (scene, heroes) = (tester.Device.Screen.Scene, ShopCatalogue.Heroes());
+        var scene = tester.Device.Screen.Scene;
+        var heroes = ShopCatalogue.Heroes();
         PurchaseDialog.Open(scene, heroes[0], static () => { });
         tester.Device.Tap("coinBtn");
         PurchaseDialog.Open(scene, heroes[1], static () => { });
@@ -104,10 +106,10 @@ public sealed class ShopTests
         await tester.Device.GivePlayer((Account account) => account.voucher = 500);
         var pack = ShopCatalogue.Emoticons()[0];
         await PurchaseDialog.VoucherUnlock(tester.Device.Screen.Scene, pack, static () => { });
-        Assert.Equal((12, EmoticonList.emoticonPacks[0].emoticons.Length),
-            (CurrentUser.Voucher, CurrentUser.unlockEmoticon.Count));
-        Assert.Equal(QuickChatSet.Emoticons.Places, QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences)
-            .Count);
+        Assert.Equal(12, CurrentUser.Voucher);
+        Assert.Equal(EmoticonList.emoticonPacks[0].emoticons.Length, CurrentUser.unlockEmoticon.Count);
+        var chosen = QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences);
+        Assert.Equal(QuickChatSet.Emoticons.Places, chosen.Count);
         Assert.DoesNotContain(ShopCatalogue.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
     });
 
@@ -115,7 +117,8 @@ public sealed class ShopTests
     public void Daily_gift_stays_claimed_when_an_older_answer_arrives() =>
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
-        var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
+        var isRead = new TaskCompletionSource();
+        var comes = new TaskCompletionSource();
         tester.Device.DelayResponse = request =>
         {
             if (request.Name != nameof(LoadPlayer)) return Task.CompletedTask;
@@ -124,7 +127,8 @@ public sealed class ShopTests
         };
         var account = TapDataStorage.Instance.LoadAll();
         await isRead.Task;
-        Assert.True((await DailyGift.Claim()).Coins > 0);
+        var gift = await DailyGift.Claim();
+        Assert.True(gift.Coins > 0);
         comes.SetResult();
         await account;
         Assert.True(DailyGift.IsReceived);
@@ -138,8 +142,9 @@ public sealed class ShopTests
         var wanted = ShopCatalogue.Emoticons()[^1];
         await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         device.Screen.Run(.1f, .05f);
-        Assert.Equal(("点券不足，每日任务会送点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1]).Text,
-            Panel.IsAnyOpen(device.Screen.Scene)));
+        var toast = (Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1];
+        Assert.Equal("点券不足，每日任务会送点券", toast.Text);
+        Assert.False(Panel.IsAnyOpen(device.Screen.Scene));
 
         await device.Server.RunCommand("code", "PURR", "50vouchers");
         await Cloud.Connection.Request(new RedeemGiftCode("PURR"));
@@ -147,7 +152,8 @@ public sealed class ShopTests
         await tester.Restart();
         var box = new MailBox(static _ => { });
         await box.Load();
-        Assert.Contains(new(RewardKind.Vouchers, 50), (await box.Claim(box.Mails)).Money);
+        var claimed = await box.Claim(box.Mails);
+        Assert.Contains(new(RewardKind.Vouchers, 50), claimed.Money);
         await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         Assert.Equal(100 - wanted.Vouchers, CurrentUser.Voucher);
     });
@@ -158,15 +164,20 @@ public sealed class ShopTests
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         await tester.Device.GivePlayer((Account account) => account.coin = 10000);
-        await tester.Device.Server.Sql<int>(
-            "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
+        await StartSale(tester);
         foreach (int left in (int[])[10000, 9990])
         {
-            await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene,
-                ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
+            var offer = ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!;
+            await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene, offer, static () => { });
             Assert.Equal(left, CurrentUser.Coin);
         }
     });
+
+    /// <summary>Lowers the price of a hero to ten coins.</summary>
+    static Task StartSale(PaymentTester tester) => tester.Device.Server.Sql<int>("""
+        update record set updated = updated + 1, data = '{"heroPrice":{"小胖":10}}'
+        where class = 'HeroPriceList' returning 1
+        """);
 
     [Fact]
     public void Price_that_has_changed_is_shown_again_before_the_player_pays() =>
@@ -174,19 +185,17 @@ public sealed class ShopTests
     {
         var device = tester.Device;
         await device.GivePlayer((Account account) => account.coin = 10000);
-        PurchaseDialog.Open(device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!,
-            static () => { });
+        var offer = ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!;
+        PurchaseDialog.Open(device.Screen.Scene, offer, static () => { });
         var price = device.Screen.Root.Find<Widget>("coinTxt");
         Assert.Equal("1888", price.Text);
-        await device.Server.Sql<int>(
-            "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
+        await StartSale(tester);
         device.Tap("coinBtn");
         await device.Until(() => price.Text == "10" && device.HasRead(ErrorTexts.HasChanged));
         Assert.Equal((10000, true), (CurrentUser.Coin, device.IsShown("shopBuyView")));
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
         Assert.Equal(9990, CurrentUser.Coin);
-
     });
 
     [Fact]
@@ -200,8 +209,8 @@ public sealed class ShopTests
             offer => (offer.Coins, offer.Vouchers, offer.Original));
         Assert.Equal((1888, 48, 158), heroes["月铃"]);
         Assert.Equal((1888, 999, 0), heroes["小胖"]);
-        Assert.Equal([(0, 58, 158), (0, 48, 158)], ShopCatalogue.Discounts()
-            .Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
+        var discounts = ShopCatalogue.Discounts().Select(offer => (offer.Coins, offer.Vouchers, offer.Original));
+        Assert.Equal([(0, 58, 158), (0, 48, 158)], discounts);
         return Task.CompletedTask;
     });
 }
