@@ -18,7 +18,8 @@ static class Wait
         [CallerArgumentExpression(nameof(condition))] string description = "",
         int pause = 4)
     {
-        for (var start = FairClock.Read(); !condition(); await Task.Delay(pause)) ThrowIfLate(start, description, describeState);
+        for (var start = FairClock.Read(); !condition(); await Task.Delay(pause))
+            ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>
@@ -36,7 +37,8 @@ static class Wait
     public static void BlockUntil(Func<bool> condition, Func<string>? describeState = null,
         [CallerArgumentExpression(nameof(condition))] string description = "")
     {
-        for (var start = FairClock.Read(); !condition(); Thread.Sleep(1)) ThrowIfLate(start, description, describeState);
+        for (var start = FairClock.Read(); !condition(); Thread.Sleep(1))
+            ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>Waits for a task to end.</summary>

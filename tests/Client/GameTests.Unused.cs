@@ -9,7 +9,8 @@ namespace Velmora.Client.Tests;
 public sealed partial class GameTests
 {
     /// <summary>
-    /// Some stay for a reason that their attributes give: partners use them, or all clients have agreed on them.
+    /// Some unused members stay for a reason that their attributes give: partners use them, or all clients have agreed
+    /// on them.
     /// </summary>
     [Fact]
     public void Code_contains_no_unused_types_or_members()
@@ -20,22 +21,26 @@ public sealed partial class GameTests
         var data = Directory.EnumerateFiles(DataPath.Root, "*.json", SearchOption.AllDirectories)
             .SelectMany(File.ReadLines)
             .SelectMany(static line => WordPattern().Matches(line)).Select(static word => word.Value).ToHashSet();
-        const BindingFlags own = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance | BindingFlags.DeclaredOnly;
-        string[] unused = [.. Assemblies().SelectMany(static assembly => assembly.GetTypes())
-            .SelectMany(static type => type.GetMembers(own))
+        var members = Assemblies().SelectMany(static assembly => assembly.GetTypes())
+            .SelectMany(static type => type.GetMembers(UnusedTypeFinder.OwnMembers))
             .Where(member => (IsInternal(member) ? withTests : words).GetValueOrDefault(member.Name) == 1
-                && !HasReason(member) && !IsUsedUnnamed(member))
-            .Select(static member => $"{member.DeclaringType}.{member.Name}"),
-            .. UnusedTypeFinder.Types(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type))
-                .Select(static type => type.FullName!)];
+                && !HasReason(member) && !IsUsedUnnamed(member));
+        var types = UnusedTypeFinder.Types(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type));
+        string[] unused =
+        [
+            .. members.Select(static member => $"{member.DeclaringType}.{member.Name}"),
+            .. types.Select(static type => type.FullName!)
+        ];
         Assert.True(unused.Length == 0, "Unused:\n" + string.Join('\n', unused));
 
-        Dictionary<string, int> CountWords(params string[] folders) =>
-            folders.SelectMany(folder => Directory.EnumerateFiles(Path.Combine(root, folder), "*.cs",
-                SearchOption.AllDirectories))
-                .SelectMany(File.ReadLines).Where(static line => !line.AsSpan().TrimStart().StartsWith("//"))
-                .SelectMany(static line => WordPattern().Matches(line)).CountBy(static word => word.Value)
-                    .ToDictionary();
+        Dictionary<string, int> CountWords(params string[] folders) => folders
+            .SelectMany(folder =>
+                Directory.EnumerateFiles(Path.Combine(root, folder), "*.cs", SearchOption.AllDirectories))
+            .SelectMany(File.ReadLines)
+            .Where(static line => !line.AsSpan().TrimStart().StartsWith("//"))
+            .SelectMany(static line => WordPattern().Matches(line))
+            .CountBy(static word => word.Value)
+            .ToDictionary();
 
         // Used by data, by the table that it opens with, or by tools. The members of constants and static classes are
         // checked one by one.
@@ -47,8 +52,10 @@ public sealed partial class GameTests
         // Internal members exist for tests, so only for these do tests count as users.
         static bool IsInternal(MemberInfo member) => member switch
         {
-            MethodBase method => !method.IsPublic, FieldInfo field => !field.IsPublic,
-            PropertyInfo { GetMethod: { } read } => !read.IsPublic, _ => false
+            MethodBase method => !method.IsPublic,
+            FieldInfo field => !field.IsPublic,
+            PropertyInfo { GetMethod: { } read } => !read.IsPublic,
+            _ => false
         };
 
         static bool HasReason(MemberInfo? member) =>

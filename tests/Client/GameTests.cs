@@ -13,13 +13,12 @@ public sealed partial class GameTests
     public void Static_fields_are_immutable_or_belong_to_one_client()
     {
         var types = typeof(MenuManager).Assembly.GetTypes().Where(static type => !type.Name.Contains('<'));
-        var fields = types.SelectMany(
-            static type => type.GetFields(BindingFlags.Static | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly));
-        var mutable = fields.Where(static field => !field.IsLiteral
-            && (!field.IsInitOnly || CanChange(field.FieldType)));
-        Assert.Equal("",
-            string.Join('\n', mutable.Select(static field =>
-                $"{field.DeclaringType!.Name}.{field.Name} can change: make it a PerGame, or read-only")));
+        var mutable = types.SelectMany(static type => type.GetFields(UnusedTypeFinder.OwnMembers))
+            .Where(static field => field.IsStatic && !field.IsLiteral
+                && (!field.IsInitOnly || CanChange(field.FieldType)));
+        var errors = mutable.Select(static field =>
+            $"{field.DeclaringType!.Name}.{field.Name} can change: make it a PerGame, or read-only");
+        Assert.Equal("", string.Join('\n', errors));
     }
 
     /// <summary>Returns all assemblies of the client, its server and the trials.</summary>
@@ -49,7 +48,7 @@ public sealed partial class GameTests
             .Where(static type => !type.IsNested && type.Namespace?.StartsWith(nameof(Velmora)) == true);
         string[] shared = [.. types.GroupBy(static type => type.Name)
             .Where(static same => same.Count() > 1 && same.Key is not ("Grass" or "FadeOut" or "PlayerInfo"))
-                .Select(static same => string.Join(", ", same))];
+            .Select(static same => string.Join(", ", same))];
         Assert.True(shared.Length == 0, "Rename all but one type in each line:\n" + string.Join('\n', shared));
     }
 

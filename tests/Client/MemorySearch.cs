@@ -28,7 +28,7 @@ static class MemorySearch
     public static IEnumerable<string> Of(GameInstance game, params string[] words)
     {
         var seen = new HashSet<object>(ReferenceEqualityComparer.Instance);
-        var left = new Queue<(string Way, object Thing)>();
+        var left = new Queue<(string Path, object Thing)>();
         foreach (object shelf in typeof(GameInstance).GetProperties(All).Select(shelf => shelf.GetValue(game)!))
         {
             object?[] held = (object?[])Read(shelf, "held");
@@ -39,17 +39,20 @@ static class MemorySearch
         {
             if (next.Thing is string text)
             {
-                if (Array.Exists(words, text.Contains)) yield return $"{next.Way}: {text}";
+                if (Array.Exists(words, text.Contains)) yield return $"{next.Path}: {text}";
                 continue;
             }
             var type = next.Thing.GetType();
             if (type.IsPrimitive || type.IsPointer || !IsSearched(type) || !type.IsValueType && !seen.Add(next.Thing))
                 continue;
-            if (next.Thing is Array { Rank: 1 } all) for (int i = 0; i < all.Length; i++)
-                Visit(next.Way, all.GetValue(i));
-            else for (var of = type; of != null; of = of.BaseType)
-                foreach (var field in of.GetFields(All)) if (!field.FieldType.IsPointer)
-                    Visit($"{next.Way}.{field.Name}", field.GetValue(next.Thing));
+            if (next.Thing is Array { Rank: 1 } all)
+            {
+                for (int i = 0; i < all.Length; i++) Visit(next.Path, all.GetValue(i));
+                continue;
+            }
+            for (var declaring = type; declaring != null; declaring = declaring.BaseType)
+                foreach (var field in declaring.GetFields(All).Where(static field => !field.FieldType.IsPointer))
+                    Visit($"{next.Path}.{field.Name}", field.GetValue(next.Thing));
         }
 
         void Visit(string path, object? thing)
@@ -61,8 +64,8 @@ static class MemorySearch
     /// <summary>The names of the fields that hold a game's data, by their index.</summary>
     static readonly Lazy<Dictionary<int, string>> names = new(static () => typeof(MenuManager).Assembly.GetTypes()
         .Where(static type => !type.ContainsGenericParameters)
-        .SelectMany(static type => type.GetFields(BindingFlags.Static | BindingFlags.NonPublic | BindingFlags.Public | BindingFlags.DeclaredOnly))
-        .Where(static field => field.IsInitOnly && field.FieldType.Name.StartsWith("Per")
+        .SelectMany(static type => type.GetFields(UnusedTypeFinder.OwnMembers))
+        .Where(static field => field.IsStatic && field.IsInitOnly && field.FieldType.Name.StartsWith("Per")
             && field.FieldType.Assembly == typeof(GameInstance).Assembly)
         .ToDictionary(static field => (int)Read(field.GetValue(null)!, "place"),
             static field => $"{field.DeclaringType!.Name}.{field.Name}"));

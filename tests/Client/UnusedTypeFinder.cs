@@ -12,7 +12,9 @@ static class UnusedTypeFinder
         typeof(OpCodes).GetFields().Select(static field => (OpCode)field.GetValue(null)!)
             .ToDictionary(static code => (ushort)code.Value);
 
-    const BindingFlags All = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance | BindingFlags.DeclaredOnly;
+    /// <summary>Finds all members that a type declares, and none that it inherits.</summary>
+    public const BindingFlags OwnMembers = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static
+        | BindingFlags.Instance | BindingFlags.DeclaredOnly;
 
     public static IEnumerable<Type> Types(IEnumerable<Assembly> assemblies)
     {
@@ -24,20 +26,28 @@ static class UnusedTypeFinder
         return all.Where(type => !type.IsNested && !type.Name.Contains('<') && !used.Contains(type));
     }
 
-    static Type Outermost(Type type) => type.DeclaringType is { } outer
-        ? Outermost(outer) : type.IsGenericType ? type.GetGenericTypeDefinition() : type;
+    static Type Outermost(Type type)
+    {
+        if (type.DeclaringType is { } outer) return Outermost(outer);
+        return type.IsGenericType ? type.GetGenericTypeDefinition() : type;
+    }
 
-    static IEnumerable<Type> Parts(Type type) => type.HasElementType ? Parts(type.GetElementType()!)
-        : type.IsGenericType ? type.GetGenericArguments().SelectMany(Parts).Append(type) : [type];
+    static IEnumerable<Type> Parts(Type type)
+    {
+        if (type.HasElementType) return Parts(type.GetElementType()!);
+        return type.IsGenericType ? type.GetGenericArguments().SelectMany(Parts).Append(type) : [type];
+    }
 
     static IEnumerable<Type> Named(Type type) =>
     [
-        .. type.BaseType is { } from ? [from] : Array.Empty<Type>(), .. type.GetInterfaces(),
+        .. type.BaseType is { } from ? [from] : Array.Empty<Type>(),
+        .. type.GetInterfaces(),
         .. type.GetCustomAttributesData().Select(static note => note.AttributeType),
-        .. type.GetMembers(All).SelectMany(static member => member.GetCustomAttributesData())
+        .. type.GetMembers(OwnMembers).SelectMany(static member => member.GetCustomAttributesData())
             .Select(static note => note.AttributeType),
-        .. type.GetFields(All).Select(static field => field.FieldType), .. type.GetMethods(All).SelectMany(Named),
-        .. type.GetConstructors(All).SelectMany(Named)
+        .. type.GetFields(OwnMembers).Select(static field => field.FieldType),
+        .. type.GetMethods(OwnMembers).SelectMany(Named),
+        .. type.GetConstructors(OwnMembers).SelectMany(Named)
     ];
 
     static IEnumerable<Type> Named(MethodBase method)
@@ -46,11 +56,11 @@ static class UnusedTypeFinder
         foreach (var part in method.GetParameters()) yield return part.ParameterType;
         if (method.GetMethodBody() is not { } body) yield break;
         foreach (var local in body.LocalVariables) yield return local.LocalType;
-        Type[]? ofType = method.DeclaringType!.IsGenericType ? method.DeclaringType.GetGenericArguments() : null,
-            own = method.IsGenericMethod ? method.GetGenericArguments() : null;
+        Type[]? ofType = method.DeclaringType!.IsGenericType ? method.DeclaringType.GetGenericArguments() : null;
+        Type[]? ofMethod = method.IsGenericMethod ? method.GetGenericArguments() : null;
         foreach (int token in Tokens(body.GetILAsByteArray()!))
         {
-            var member = method.Module.ResolveMember(token, ofType, own);
+            var member = method.Module.ResolveMember(token, ofType, ofMethod);
             if (member is Type type) yield return type;
             else if (member?.DeclaringType is { } owner) yield return owner;
             if (member is MethodInfo { IsGenericMethod: true } made)
@@ -63,11 +73,13 @@ static class UnusedTypeFinder
     {
         for (int at = 0; at < code.Length;)
         {
-            var what = codes[code[at] == 0xFE ? (ushort)(0xFE00 | code[++at]) : code[at]];
-            at++;
-            if (what.OperandType is OperandType.InlineMethod or OperandType.InlineField or OperandType.InlineType or OperandType.InlineTok)
+            ushort value = code[at++];
+            if (value == 0xFE) value = (ushort)(0xFE00 | code[at++]);
+            var operand = codes[value].OperandType;
+            if (operand is OperandType.InlineMethod or OperandType.InlineField or OperandType.InlineType
+                or OperandType.InlineTok)
                 yield return BitConverter.ToInt32(code, at);
-            at += what.OperandType switch
+            at += operand switch
             {
                 OperandType.InlineNone => 0,
                 OperandType.ShortInlineBrTarget or OperandType.ShortInlineI or OperandType.ShortInlineVar => 1,

@@ -73,7 +73,8 @@ public sealed class ConnectionTests
         int seconds = 0;
         await using var neighbour = new Connection(server.Address)
         {
-            Clock = FairClock.Read, RequestTimeout = Wait.Timeout, ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+            ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0
         };
         await neighbour.SignIn(DeviceKey.Create(), isNew: true);
         int before = cuts.Count;

@@ -37,11 +37,12 @@ public sealed class BannedWordTests : IDisposable
     public void Longest_banned_word_is_masked()
     {
         test.Run(.1f);
-        Assert.Equal([4, 7, 0, 0],
-            new[] { ("a foul", 2), ("foulest!", 0), ("foul", 1),
-                ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
-        Assert.Equal("a ******* *** x", SensitiveWordsManager.StringDoubleCheckAndReplace("a foulest 坏人王 x",
-            out bool isFound));
+        Assert.Equal(4, SensitiveWordsManager.SensitiveWordsLength("a foul", 2));
+        Assert.Equal(7, SensitiveWordsManager.SensitiveWordsLength("foulest!", 0));
+        Assert.Equal(0, SensitiveWordsManager.SensitiveWordsLength("foul", 1));
+        Assert.Equal(0, SensitiveWordsManager.SensitiveWordsLength("foul", 9));
+        string masked = SensitiveWordsManager.StringDoubleCheckAndReplace("a foulest 坏人王 x", out bool isFound);
+        Assert.Equal("a ******* *** x", masked);
         Assert.True(isFound);
     }
 }

@@ -19,13 +19,14 @@ public sealed class DataRefresherTests
         int endedSeason = Pass.Season.seasonId;
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
         await device.Until(() => CurrentUser.Season.seasonId == endedSeason + 1);
-        Assert.Equal((endedSeason, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(),
-            CurrentUser.Season.level));
+        Assert.Equal((endedSeason, 3), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount()));
+        Assert.Equal(1, CurrentUser.Season.level);
         Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!.Open();
         await device.Press("eliteLock");                      // the elite pass of a season that is over can't be bought
         await device.Until(() => device.IsShown("messages"));
         Assert.Equal((false, false), (device.IsShown("buyElitePassView"), device.IsShown("buyLevels")));
-        Assert.Equal(Outcome.Done, (await Pass.ClaimRewards(Pass.Open)).Item1);
+        var (outcome, _) = await Pass.ClaimRewards(Pass.Open);
+        Assert.Equal(Outcome.Done, outcome);
         Assert.Equal((endedSeason + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
     });
 
@@ -35,7 +36,11 @@ public sealed class DataRefresherTests
         TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        await device.GivePlayer<SeasonPass>(static season => (season.level, season.receivedLevels) = (3, [1, 2, 3]));
+        await device.GivePlayer<SeasonPass>(static season =>
+        {
+            season.level = 3;
+            season.receivedLevels = [1, 2, 3];
+        });
         await device.GivePlayer<Account>(static account => account.voucher = 488);
         int endedSeason = Pass.Season.seasonId;
         Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!.Open();
@@ -45,8 +50,9 @@ public sealed class DataRefresherTests
         await device.Until(() => CurrentUser.Season.seasonId == endedSeason + 1);
         await device.Press("elite");
         await device.Until(() => CurrentUser.Voucher == 0);
-        Assert.Equal((endedSeason, true, 3, false), (Pass.Season.seasonId, Pass.Season.isBuyElite,
-            Pass.CanClaimLevelRewardsCount(), CurrentUser.Season.isBuyElite));
+        Assert.Equal((endedSeason, true), (Pass.Season.seasonId, Pass.Season.isBuyElite));
+        Assert.Equal(3, Pass.CanClaimLevelRewardsCount());
+        Assert.False(CurrentUser.Season.isBuyElite);
     });
 
     /// <summary>
@@ -81,7 +87,8 @@ public sealed class DataRefresherTests
         var clock = new AdjustedClock();
         DateTimeUtil.Clock = clock;
         DateTimeUtil.Follow(new(2027, 3, 1, 12, 0, 0));
-        (clock.Ahead, clock.Slept) = (TimeSpan.FromDays(400), TimeSpan.FromHours(3));
+        clock.Ahead = TimeSpan.FromDays(400);
+        clock.Slept = TimeSpan.FromHours(3);
         Assert.Equal(new(2027, 3, 1, 15, 0, 0), DateTimeUtil.GetWorldTime());
         return Task.CompletedTask;
     });

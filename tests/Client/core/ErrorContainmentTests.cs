@@ -28,9 +28,14 @@ public sealed class ErrorContainmentTests : IDisposable
     [InlineData("late")]
     public void Component_that_throws_is_removed_and_the_scene_goes_on(string broken)
     {
-        var (steps, others) = (new List<string>(), 0);
+        var steps = new List<string>();
+        int others = 0;
         var node = test.Root.Add(new Node());
-        node.Attach(new Part(step => { steps.Add(step); if (step == broken) Break(step); }));
+        node.Attach(new Part(step =>
+        {
+            steps.Add(step);
+            if (step == broken) Break(step);
+        }));
         test.Root.Attach(new Part(_ => others++));
         test.Run(.05f);
         int before = others;

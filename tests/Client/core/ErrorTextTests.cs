@@ -30,17 +30,21 @@ public sealed class ErrorTextTests
         Assert.Equal(typeof(LobbyState).GetNestedTypes().Length, states.Length);
         string?[] terms =
         [
-            .. notLetIn.Select(RoomNavigator.GetMessage), .. refused.Select(ErrorTexts.GetMessage),
-            .. notLetIn.SelectMany(static code =>
-                states.SelectMany(state => new[] { state.GetRefusalMessage(code, true),
-                    state.GetRefusalMessage(code, false) })),
-            .. wanted.SelectMany(static texts => new[] { texts.Refused, texts.AlreadyDone, texts.InsufficientBalance,
-                texts.Changed }),
-            .. new[] { "", EnterMatch.OutdatedMatchMessage,
-                EnterMatch.JoinedOtherMatchMessage }.Select(LobbyState.Match.GetEndMessage)
+            .. notLetIn.Select(RoomNavigator.GetMessage),
+            .. refused.Select(ErrorTexts.GetMessage),
+            .. notLetIn.SelectMany(static code => states.Select(state => state.GetRefusalMessage(code, true))),
+            .. notLetIn.SelectMany(static code => states.Select(state => state.GetRefusalMessage(code, false))),
+            .. wanted.Select(static texts => texts.Refused),
+            .. wanted.Select(static texts => texts.AlreadyDone),
+            .. wanted.Select(static texts => texts.InsufficientBalance),
+            .. wanted.Select(static texts => texts.Changed),
+            LobbyState.Match.GetEndMessage(""),
+            LobbyState.Match.GetEndMessage(EnterMatch.OutdatedMatchMessage),
+            LobbyState.Match.GetEndMessage(EnterMatch.JoinedOtherMatchMessage)
         ];
-        Assert.Equal([], terms.Where(static term => term is { Length: > 0 }).Distinct()
+        var untranslated = terms.Where(static term => term is { Length: > 0 }).Distinct()
             .Where(term => test.App.Texts.FindAll(MenuManager.Key(term!)) is not { Count: > 0 } all
-                || all.Contains("")));
+                || all.Contains(""));
+        Assert.Equal([], untranslated);
     }
 }

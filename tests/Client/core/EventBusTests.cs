@@ -14,7 +14,12 @@ public class EventBusTests
         bus.RemoveEventListener("a", Second);
         bus.AddEventListener("a", First);
     }
-    void Nested(UEvent evt) { calls.Add("outer"); bus.DispatchEvent(new("b"), this); calls.Add("outer ends"); }
+    void Nested(UEvent evt)
+    {
+        calls.Add("outer");
+        bus.DispatchEvent(new("b"), this);
+        calls.Add("outer ends");
+    }
 
     [Fact]
     public void Event_handlers_run_in_order_and_duplicates_are_removed_one_by_one()
@@ -23,8 +28,9 @@ public class EventBusTests
         bus.DispatchEvent(evt, this);
         Assert.Null(evt.target);
 
-        foreach (var handler in (UEventListener.EventListenerDelegate[])[First, Second, First])
-            bus.AddEventListener("a", handler);
+        bus.AddEventListener("a", First);
+        bus.AddEventListener("a", Second);
+        bus.AddEventListener("a", First);
         bus.RemoveEventListener("a", First);
         bus.RemoveEventListener("a", Nested);
         bus.DispatchEvent(evt, this);

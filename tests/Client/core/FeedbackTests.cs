@@ -19,7 +19,8 @@ public sealed class FeedbackTests : IDisposable
         var set = new FeedbackPlayer(test.App, late, never, off);
         set.Play();
         test.Run(.4f);
-        Assert.Equal((0, true, true, false), (steps, set.IsPlaying, never.MissedChance, late.MissedChance));
+        Assert.Equal((0, true), (steps, set.IsPlaying));
+        Assert.Equal((true, false), (never.MissedChance, late.MissedChance));
         test.Run(.2f);
         Assert.InRange(steps, 1, 30);
         set.Stop();
@@ -32,8 +33,11 @@ public sealed class FeedbackTests : IDisposable
     public void Main_button_animation_is_not_restarted_while_it_runs()
     {
         int starts = 0;
-        var manager = test.Root.Attach(new GUIFeedbacksManager { ShowMainButtonFeedbacks =
-            Motion(1, () => { if (test.App.FrameTime > 0) starts++; }) });
+        var animation = Motion(1, () =>
+        {
+            if (test.App.FrameTime > 0) starts++;
+        });
+        var manager = test.Root.Attach(new GUIFeedbacksManager { ShowMainButtonFeedbacks = animation });
         test.Run(.5f);
         int before = starts;
         manager.PlayShowMainButtonFeedbacks();
@@ -45,10 +49,14 @@ public sealed class FeedbackTests : IDisposable
     [Fact]
     public void Main_buttons_are_visible_only_while_no_panel_is_open()
     {
-        Node shop = test.Root.Add(new Node { Visible = false }), mail = test.Root.Add(new Node { Visible = false });
-        var manager = test.Root.Attach(
-            new GUIFeedbacksManager { views = [shop, mail], ShowMainButtonFeedbacks = Motion(.1f),
-                HideMainButtonFeedbacks = Motion(.1f) });
+        var shop = test.Root.Add(new Node { Visible = false });
+        var mail = test.Root.Add(new Node { Visible = false });
+        var manager = test.Root.Attach(new GUIFeedbacksManager
+        {
+            views = [shop, mail],
+            ShowMainButtonFeedbacks = Motion(.1f),
+            HideMainButtonFeedbacks = Motion(.1f)
+        });
         test.Run(.2f);
         Assert.True(manager.isMainButtonShown);
         manager.PlayHideMainButtonFeedbacks();
@@ -68,12 +76,14 @@ public sealed class FeedbackTests : IDisposable
     public void Button_clicks_unless_its_action_plays_another_sound_or_it_is_quiet()
     {
         var sounds = test.Root.Attach(new GUISoundManager());
-        Widget plain = new(), sells = new(), casts = new() { IsQuiet = true };
+        var plain = new Widget();
+        var sells = new Widget();
+        var casts = new Widget { IsQuiet = true };
         plain.Clicked += static () => { };
         sells.Clicked += sounds.PlaySaleSound;
         casts.Clicked += static () => { };
-        foreach (var (button, clicks, isSale) in ((Widget, bool,
-            bool)[])[(plain, true, false), (sells, false, true), (casts, false, false)])
+        var cases = new[] { (plain, true, false), (sells, false, true), (casts, false, false) };
+        foreach (var (button, clicks, isSale) in cases)
         {
             test.Root.Add(button);
             test.Run(.1f);

@@ -8,12 +8,14 @@ public class GameSoundsTests
         using var app = new App(silent: true);
         string[] announcements = [.. typeof(EventAnnounceParam).GetFields()
             .Select(f => "announcer/{0}/" + f.GetRawConstantValue())];
-        string[] calls = [.. new[] { "attack", "defend", "gather" }.Concat(Enumerable.Range(0, 15)
-            .Select(i => "quick_" + i))
-            .Select(name => "signals/{0}/" + name)];
-        string[] spoken = [.. announcements, .. calls];
-        var names = typeof(GUISoundManager).GetFields().Select(f => "ui/" + f.Name)
-            .Concat(spoken.Select(s => string.Format(s, "zh"))).Concat(spoken.Select(s => string.Format(s, "en")));
+        string[] signals = ["attack", "defend", "gather", .. Enumerable.Range(0, 15).Select(i => "quick_" + i)];
+        string[] spoken = [.. announcements, .. signals.Select(name => "signals/{0}/" + name)];
+        string[] names =
+        [
+            .. typeof(GUISoundManager).GetFields().Select(f => "ui/" + f.Name),
+            .. spoken.Select(s => string.Format(s, "zh")),
+            .. spoken.Select(s => string.Format(s, "en"))
+        ];
         Assert.All(names, name => Assert.True(app.Sound.Has(name), name));
     }
 }

@@ -26,7 +26,8 @@ public sealed class LogTests : IDisposable
         DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-06-01T00:00:01Z");
         log.LogMessage("tomorrow", "here", LogKind.Message);
         // Entries are on disk at once, although the file is still open.
-        string today = Read("Log_2024_05_31.txt"), next = Read("Log_2024_06_01.txt");
+        string today = Read("Log_2024_05_31.txt");
+        string next = Read("Log_2024_06_01.txt");
         Assert.Contains("System Start at 12:00:00", today);
         Assert.Contains("--------------------------[12:00:00.000000]--------------------------\na message\n", today);
         Assert.DoesNotContain("a warning", today);

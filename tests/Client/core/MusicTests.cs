@@ -5,9 +5,11 @@ public sealed class MusicTests : IDisposable
     readonly TestScene test = new();
     readonly LoopPlaybackClip music;
 
-    public MusicTests() =>
-        music = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = ["ui/SaleSound"],
-            BattleBgmClips = ["ui/CardWoosh", "ui/BackReturnSound"] });
+    public MusicTests() => music = test.Root.Attach(new LoopPlaybackClip
+    {
+        LobbyBgmClips = ["ui/SaleSound"],
+        BattleBgmClips = ["ui/CardWoosh", "ui/BackReturnSound"]
+    });
 
     public void Dispose() => test.Dispose();
 
@@ -36,8 +38,8 @@ public sealed class MusicTests : IDisposable
         test.Run(.1f);
         Assert.False(music.audioSource.IsPlaying);
         Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
-        Assert.Equal(("ui/SaleSound", .3f, true), (music.audioSource.Clip, music.audioSource.Volume,
-            music.audioSource.IsPlaying));
+        Assert.Equal(("ui/SaleSound", .3f), (music.audioSource.Clip, music.audioSource.Volume));
+        Assert.True(music.audioSource.IsPlaying);
 
         Raise(EventTypeName.MUSIC_STOP);
         test.Run(1);

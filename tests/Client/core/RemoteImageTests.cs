@@ -53,7 +53,8 @@ public sealed class RemoteImageTests : IDisposable
         var row = test.Root.Add(new Widget());
         var other = test.Root.Add(new Widget());
         string own = ImageMogr2Util.ConvertImageUrl("https://pictures/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
-        foreach (string url in (string[])["https://pictures/a", own]) host.Files[url] = new();
+        host.Files["https://pictures/a"] = new();
+        host.Files[own] = new();
         bool isCalled = false;
         loader.SetAsyncImage("http://pictures/a", row, callback: () => isCalled = true);
         var second = Load(loader, "http://pictures/b?huge", row, isLocal: true);
@@ -63,7 +64,8 @@ public sealed class RemoteImageTests : IDisposable
         string shown = row.Look;
         host.Files["https://pictures/a"].SetResult(Picture(8));
         await same;
-        Assert.Equal((shown, false, shown), (row.Look, isCalled, UserManager.Instance.AvatarSprite));
+        Assert.Equal((shown, shown), (row.Look, UserManager.Instance.AvatarSprite));
+        Assert.False(isCalled);
         Assert.StartsWith("photo/", other.Look);
         Assert.NotEqual(shown, other.Look);
 
@@ -80,11 +82,12 @@ public sealed class RemoteImageTests : IDisposable
     [Fact]
     public void Avatar_that_cannot_be_loaded_is_requested_only_once() => MainLoop.Run(async () =>
     {
-        var (loader, image) = (NewLoader(), test.Root.Add(new Widget()));
+        var loader = NewLoader();
+        var image = test.Root.Add(new Widget());
         host.Files["https://pictures/text"] = new();
         host.Files["https://pictures/text"].SetResult([1, 2, 3]);
-        foreach (string url in (string[])["https://pictures/none", "https://pictures/text", "no address",
-            "https://pictures/none"])
+        string[] urls = ["https://pictures/none", "https://pictures/text", "no address", "https://pictures/none"];
+        foreach (string url in urls)
         {
             image.Look = "";
             await Load(loader, url, image);
@@ -98,9 +101,11 @@ public sealed class RemoteImageTests : IDisposable
     [Fact]
     public void Avatars_are_never_requested_from_unknown_hosts() => MainLoop.Run(async () =>
     {
-        var (loader, image) = (NewLoader(), test.Root.Add(new Widget()));
-        foreach (string url in (string[])["https://his/cat.png", "http://his/cat.png", "https://pictures.his/a",
-            "https://pictures@his/a"])
+        var loader = NewLoader();
+        var image = test.Root.Add(new Widget());
+        string[] urls =
+            ["https://his/cat.png", "http://his/cat.png", "https://pictures.his/a", "https://pictures@his/a"];
+        foreach (string url in urls)
         {
             image.Look = "";
             await Load(loader, url, image);
@@ -130,8 +135,9 @@ public sealed class RemoteImageTests : IDisposable
     [Fact]
     public void Avatar_urls_request_a_small_image_over_https()
     {
-        Assert.Equal("https://a/b?imageMogr2/auto-orient/strip/thumbnail/!270x270r/gravity/Center/crop/270x270/format/jpg/interlace/1/quality/80",
-            ImageMogr2Util.ConvertImageUrl("http://a/b", ImageMogr2Util.ImageMogrSize.SIZE_270));
+        string small = ImageMogr2Util.ConvertImageUrl("http://a/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
+        Assert.Equal("https://a/b?imageMogr2/auto-orient/strip/thumbnail/!270x270r/gravity/Center/crop/270x270"
+            + "/format/jpg/interlace/1/quality/80", small);
         Assert.Equal("https://a/b?", ImageMogr2Util.ConvertImageUrl("https://a/b", (ImageMogr2Util.ImageMogrSize)7));
     }
 }

@@ -13,24 +13,24 @@ public sealed class TerminationSignalTests
         string build = Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/'));
         File.WriteAllText(script,
             "0 wait startButton\n+0 tap startButton\n+0 wait creditScoreTxt\n+0 print home\n+1000000 end\n");
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", build,
-            "velmora-client"), ["--script", script])
-            { RedirectStandardOutput = true };
-        (start.Environment["SDL_VIDEODRIVER"], start.Environment["ALSOFT_DRIVERS"],
-            start.Environment["XDG_CONFIG_HOME"]) =
-            ("offscreen", "null", folder.FullName);
-        using var game = Process.Start(start)!;
+        string program = Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", build, "velmora-client");
+        var start = new ProcessStartInfo(program, ["--script", script]) { RedirectStandardOutput = true };
+        start.Environment["SDL_VIDEODRIVER"] = "offscreen";
+        start.Environment["ALSOFT_DRIVERS"] = "null";
+        start.Environment["XDG_CONFIG_HOME"] = folder.FullName;
+        using var client = Process.Start(start)!;
         try
         {
-            Assert.Equal("home", await Wait.For(game.StandardOutput.ReadLineAsync()));
-            using var kill = Process.Start("kill", [$"{game.Id}"]);
-            await Wait.For(game.WaitForExitAsync());
-            Assert.Equal(0, game.ExitCode);
+            string? printed = await Wait.For(client.StandardOutput.ReadLineAsync());
+            Assert.Equal("home", printed);
+            using var kill = Process.Start("kill", [$"{client.Id}"]);
+            await Wait.For(client.WaitForExitAsync());
+            Assert.Equal(0, client.ExitCode);
         }
         finally
         {
-            game.Kill();
-            game.WaitForExit();
+            client.Kill();
+            client.WaitForExit();
             folder.Delete(true);
         }
     }

@@ -11,11 +11,15 @@ public sealed class TextTests : IDisposable
 
     public TextTests()
     {
+        string[] terms = ["购买", "摧毁敌方基地，获得胜利", " 协议 ", "公告", "注意！", "100%", "+5，好", "{0}天，"];
         File.WriteAllLines(Path.Combine(folder.FullName, "t.tsv"),
-            ["term\tzh-TW\ten\tes\tpt\tnote",
-                .. new[] { "购买", "摧毁敌方基地，获得胜利", " 协议 ", "公告", "注意！", "100%", "+5，好",
-                    "{0}天，" }.Select((t, i) => $"{t}\t-\ttext{i}\t-\t-\t"),
-            "钻石\t-\tdiamond\t-\t-\t", "ZS\t-\tD\t-\t-\t", "雪猿大圣\t-\tape\t-\t-\t"]);
+        [
+            "term\tzh-TW\ten\tes\tpt\tnote",
+            .. terms.Select((term, i) => $"{term}\t-\ttext{i}\t-\t-\t"),
+            "钻石\t-\tdiamond\t-\t-\t",
+            "ZS\t-\tD\t-\t-\t",
+            "雪猿大圣\t-\tape\t-\t-\t"
+        ]);
         LocalizationUtil.Use(new TextTable(folder.FullName) { Language = "en" });
     }
 
@@ -55,8 +59,8 @@ public sealed class TextTests : IDisposable
     public void Decimals_are_formatted_for_the_players_language(string language, string text)
     {
         LocalizationUtil.Table!.Language = language;
-        Assert.Equal(text, InheritAttributeItem.TextOf(AttributeType.MaxHealth, (Fp).25) + " "
-            + NumberViewUtil.FormatValue(2500));
+        string health = InheritAttributeItem.TextOf(AttributeType.MaxHealth, (Fp).25);
+        Assert.Equal(text, health + " " + NumberViewUtil.FormatValue(2500));
     }
 
     [Fact]
@@ -65,11 +69,13 @@ public sealed class TextTests : IDisposable
         var player = UserManager.Instance;
         Assert.Equal("", player.GetQualifyingLevelName(3, false));
         TapDataStorage.Instance.Tiers = [new() { levelName = "黄金钻石" }, new() { levelName = "新手" }];
-        Assert.Equal(["黄金diamond", "黄金D", "黄金diamond", "新手", ""],
-            new[] { (0, false), (0, true), (-4, false), (1, true),
-                (2, true) }.Select(at => player.GetQualifyingLevelName(at.Item1, at.Item2)));
-        Assert.Equal(("圣女", "ape·wukong"), (player.GetLocalizationSkinName("圣女"),
-            player.GetLocalizationSkinName("雪猿大圣·wukong")));
+        Assert.Equal("黄金diamond", player.GetQualifyingLevelName(0, false));
+        Assert.Equal("黄金D", player.GetQualifyingLevelName(0, true));
+        Assert.Equal("黄金diamond", player.GetQualifyingLevelName(-4, false));
+        Assert.Equal("新手", player.GetQualifyingLevelName(1, true));
+        Assert.Equal("", player.GetQualifyingLevelName(2, true));
+        Assert.Equal("圣女", player.GetLocalizationSkinName("圣女"));
+        Assert.Equal("ape·wukong", player.GetLocalizationSkinName("雪猿大圣·wukong"));
     }
 
     [Fact]

@@ -37,15 +37,20 @@ public sealed class ButtonFailureTests
     /// match on another device learns of it before the next one.
     /// </summary>
     static readonly HashSet<string> optional =
-        [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut),
-            nameof(GetCurrentMatch)];
+    [
+        nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut),
+        nameof(GetCurrentMatch)
+    ];
 
     /// <summary>Requests that are sent later, as soon as that is possible.</summary>
-    static readonly HashSet<string> deferred = [nameof(SaveSettings), nameof(SetMailType),
+    static readonly HashSet<string> deferred =
+    [
+        nameof(SaveSettings), nameof(SetMailType),
         .. typeof(IPosted<>).Assembly.GetTypes()
-        .Where(static type => type.GetInterfaces()
-            .Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
-        .Select(static type => type.Name)];
+            .Where(static type => type.GetInterfaces()
+                .Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
+            .Select(static type => type.Name)
+    ];
 
     /// <summary>A mail that has been read is reported again when the mailbox is opened the next time.</summary>
     const string ReadsMail = "mail, mail/MailView/itemParent/";
@@ -116,9 +121,11 @@ public sealed class ButtonFailureTests
     }
 
     [Fact]
-    public void Every_refusal_code_has_a_text() =>
-        Assert.Empty(typeof(CloudError).GetFields().Select(static reason => (int)reason.GetValue(null)!)
-            .Except(ErrorTexts.Messages.Keys));
+    public void Every_refusal_code_has_a_text()
+    {
+        var codes = typeof(CloudError).GetFields().Select(static reason => (int)reason.GetValue(null)!);
+        Assert.Empty(codes.Except(ErrorTexts.Messages.Keys));
+    }
 
     public static TheoryData<NetworkFailure, Part> Failures
     {
@@ -174,8 +181,9 @@ public sealed class ButtonFailureTests
         UserManager.Instance.iapMode = IapMode.empty;
         var errors = new SortedSet<string>();
         int pressed = 0;
-        foreach (string table in PageNumbers.Pages.Where(table => IsOf(table, part)
-            && Panel.CreateFor(table) is not PaymentPanel))
+        var tables = PageNumbers.Pages.Where(table =>
+            IsOf(table, part) && Panel.CreateFor(table) is not PaymentPanel);
+        foreach (string table in tables)
         {
             var finger = new PageExplorer(test, table, null);
             await finger.Open();
@@ -184,9 +192,8 @@ public sealed class ButtonFailureTests
                 pressed++;
                 finger.Tap(button);
                 await finger.WaitForAnswers();
-                errors.UnionWith(
-                    Texts(finger.Shown).Where(static text => text.AsSpan().ContainsAny("￥$€"))
-                        .Select(text => $"{table}, {finger.LastButton}: \"{text}\""));
+                var prices = Texts(finger.Shown).Where(static text => text.AsSpan().ContainsAny("￥$€"));
+                errors.UnionWith(prices.Select(text => $"{table}, {finger.LastButton}: \"{text}\""));
                 await finger.Open();
             }
         }
@@ -239,20 +246,24 @@ public sealed class ButtonFailureTests
                 buttons.See(finger.Shown);
                 continue;
             }
-            bool isTold = await finger.WaitForAnswers(), mayBeQuiet = trouble == NetworkFailure.AnswerLost
-                || name.StartsWith(ReadsMail, StringComparison.Ordinal);
-            // On a busy machine the message may appear long after the answer.
+            bool mayBeQuiet =
+                trouble == NetworkFailure.AnswerLost || name.StartsWith(ReadsMail, StringComparison.Ordinal);
+            bool isTold = await finger.WaitForAnswers();
+            // On a busy machine the message may appear long after the answer. The test waits seconds instead of
+            // minutes, because one run lists all buttons without a message.
             for (int i = 0; i < 200 && !failed.IsEmpty && !isTold && !mayBeQuiet; i++)
             {
-                await Task.Delay(50);                   // clock: seconds instead of minutes, because one run lists all buttons without a message
+                await Task.Delay(50);                   // clock: see above
                 isTold = await finger.WaitForAnswers();
             }
             buttons.See(finger.Shown);
-            string reason = MenuManager.Localization(ErrorTexts.GetMessage(trouble == NetworkFailure.CutOff
-                ? CloudError.NoResponse : CloudError.Outdated));
             if (!failed.IsEmpty && trouble != NetworkFailure.AnswerLost)
+            {
+                int code = trouble == NetworkFailure.CutOff ? CloudError.NoResponse : CloudError.Outdated;
+                string reason = MenuManager.Localization(ErrorTexts.GetMessage(code));
                 errors.UnionWith(finger.ShownMessages.Where(text => text != reason)
                     .Select(text => $"{name}, shows the wrong reason: \"{text}\""));
+            }
             if (!failed.IsEmpty && !isTold && !mayBeQuiet)
                 errors.Add($"{name}, no message about a failed request: {string.Join(", ", failed.Distinct())}");
             bool mayHappen = trouble == NetworkFailure.AnswerLost || TapDataStorage.Instance.HasUnsentChanges
@@ -260,10 +271,10 @@ public sealed class ButtonFailureTests
             this.trouble = NetworkFailure.None;
             await finger.Open();
             if (failed.IsEmpty) continue;
-            foreach (string error in (string[])
-                [.. await CompareWithServer(), .. mayHappen ? [] : finger.Changed(before),
-                    .. await finger.FindDifferences(account)])
-                errors.Add($"{name}, {error}");
+            var differences = await CompareWithServer();
+            if (!mayHappen) differences.AddRange(finger.Changed(before));
+            differences.AddRange(await finger.FindDifferences(account));
+            errors.UnionWith(differences.Select(error => $"{name}, {error}"));
             if (!finger.Reaches(button)) continue;
             finger.Tap(button);                      // once more with a connection, because the button may lead to more
             await finger.Open();
@@ -300,9 +311,10 @@ public sealed class ButtonFailureTests
             {
                 var table = new ScreenTable(DataPath.Combine("screens"), page);
                 // Parts may have another ID where they are used, and samples may have IDs that no real row has.
-                drawn.UnionWith(table.Parts.Select(part => table.Part(part))
-                    .Prepend(table.Tree(samples: false, below: false)).SelectMany(Taps)
-                    .Intersect(Taps(table.Tree(below: false))).Select(name => $"{page}/{name}"));
+                var own = table.Parts.Select(part => table.Part(part))
+                    .Prepend(table.Tree(samples: false, below: false));
+                var used = own.SelectMany(Taps).Intersect(Taps(table.Tree(below: false)));
+                drawn.UnionWith(used.Select(name => $"{page}/{name}"));
             }
         }
 
@@ -317,9 +329,12 @@ public sealed class ButtonFailureTests
         /// Returns the buttons that haven't been pressed. Widgets that look like buttons but take no taps are dragged
         /// or held.
         /// </summary>
-        public IEnumerable<string> Left(string table) => !PageNumbers.Pages.Contains(table) ? []
-            : drawn.Except(notTappable).Union(tappable).Except(pressed).Except(excluded)
+        public IEnumerable<string> Left(string table)
+        {
+            if (!PageNumbers.Pages.Contains(table)) return [];
+            return drawn.Except(notTappable).Union(tappable).Except(pressed).Except(excluded)
                 .Where(button => button.StartsWith(table + "/", StringComparison.Ordinal));
+        }
 
         public void Press(Widget button) => pressed.Add(NameOf(button));
 
@@ -333,6 +348,10 @@ public sealed class ButtonFailureTests
             }
         }
 
-        static string NameOf(Node button) => $"{Path.GetFileNameWithoutExtension(button.SourceFile)}/{(button.Name != "" ? button.Name : button.Parent?.Name)}";
+        static string NameOf(Node button)
+        {
+            string? name = button.Name != "" ? button.Name : button.Parent?.Name;
+            return $"{Path.GetFileNameWithoutExtension(button.SourceFile)}/{name}";
+        }
     }
 }

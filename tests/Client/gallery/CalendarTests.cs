@@ -24,16 +24,16 @@ public sealed partial class CalendarTests
         foreach (int hours in (int[])[14, -10, -9])
         {
             DateTimeUtil.Clock = new TimeZoneClock(hours);
-            read.Add((await PageNumbers.Read(test.App, PageNumbers.Pages)).Where(static text =>
-                Date().IsMatch(text.Value)).ToDictionary());
+            var texts = await PageNumbers.Read(test.App, PageNumbers.Pages);
+            read.Add(texts.Where(static text => Date().IsMatch(text.Value)).ToDictionary());
         }
         string[] places = [.. read.SelectMany(static all => all.Keys).Distinct()];
-        Assert.Empty(((string[])["history", "mail", "pass",
-            "replays"]).Except(places.Select(static place => place.Split('/')[0])));
-        string[] foreign = [.. places.Where(place =>
-            read.TrueForAll(all => all.GetValueOrDefault(place) == read[0].GetValueOrDefault(place)))];
-        Assert.True(foreign.Length == 0,
-            string.Join('\n', foreign.Select(place => $"{place} shows \"{read[0][place]}\" in every time zone")));
+        string[] pagesWithDates = ["history", "mail", "pass", "replays"];
+        Assert.Empty(pagesWithDates.Except(places.Select(static place => place.Split('/')[0])));
+        var unchanged = places.Where(place =>
+            read.TrueForAll(all => all.GetValueOrDefault(place) == read[0].GetValueOrDefault(place)));
+        string[] errors = [.. unchanged.Select(place => $"{place} shows \"{read[0][place]}\" in every time zone")];
+        Assert.True(errors.Length == 0, string.Join('\n', errors));
     });
 
     [GeneratedRegex(@"20\d\d[-/.]\d\d[-/.]\d\d|\d\d-\d\d \d\d:\d\d|[天] \d\d:\d\d")] private static partial Regex Date();

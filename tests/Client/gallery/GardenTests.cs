@@ -13,7 +13,8 @@ public sealed class GardenTests
         test.Run(.5f, .05f);
         var scene = test.App.Scenes.All[^1];
         Assert.Equal(6, scene.Root.FindAll<Widget>("plainBar").Count);
-        var (camera, world) = (TopDownCameraControllerRoom.Instance!, ((GameScene)scene).World);
+        var camera = TopDownCameraControllerRoom.Instance!;
+        var world = ((GameScene)scene).World;
         world.Center = world.ClampCenter(default);
         var start = world.Center;
         test.Run(.1f, .05f);

@@ -23,8 +23,8 @@ sealed partial class LayoutCheck(App app)
     /// </summary>
     const float Edge = 6, Ground = 800 * 600, Plate = 400 * 200;
 
-    static readonly (string Name, int Width, int Height)[] windows = [("16:9", 1920, 1080), ("16:10", 1920, 1200),
-        ("4:3", 1920, 1440), ("21:9", 2520, 1080)];
+    static readonly (string Name, int Width, int Height)[] windows =
+        [("16:9", 1920, 1080), ("16:10", 1920, 1200), ("4:3", 1920, 1440), ("21:9", 2520, 1080)];
 
     /// <summary>Minimum distance between a text and the sides of its background.</summary>
     const float Margin = 8;
@@ -66,10 +66,12 @@ sealed partial class LayoutCheck(App app)
 
     // ---- overlaps
 
-    static string NameOf(Node node) =>
-        node.Name != "" ? node.Name
-            : node is Widget { Text: not "" } widget ? $"\"{widget.Text}\""
-                : node.Parent == null ? "" : "a part of " + NameOf(node.Parent);
+    static string NameOf(Node node)
+    {
+        if (node.Name != "") return node.Name;
+        if (node is Widget { Text: not "" } widget) return $"\"{widget.Text}\"";
+        return node.Parent == null ? "" : "a part of " + NameOf(node.Parent);
+    }
 
     List<(Node One, Node Other)> Meetings(Node screen)
     {
@@ -89,14 +91,19 @@ sealed partial class LayoutCheck(App app)
     {
         if (!node.Visible || node.TotalAlpha < Seen) return;
         if (node.ClipsToBounds) sight = sight.Intersect(node.Bounds);
-        var bounds = node switch { ScrollList => node.Bounds, Widget { IsButton: true }
-            when node.Bounds.Width * node.Bounds.Height < Ground => node.Bounds,
-            Widget { Text: not "" } text => text.TextBounds, _ => default };
+        var bounds = node switch
+        {
+            ScrollList => node.Bounds,
+            Widget { IsButton: true } when node.Bounds.Width * node.Bounds.Height < Ground => node.Bounds,
+            Widget { Text: not "" } text => text.TextBounds,
+            _ => default
+        };
         // a shade, or a window over the page
         if (bounds.IsEmpty && node is Widget { Look: not "" } && node.Bounds.Width * node.Bounds.Height > Plate)
             marks.RemoveAll(below => !below.Item2.Intersect(node.Bounds).IsEmpty);
         if (!bounds.IsEmpty) marks.Add((node, bounds.Intersect(sight)));
-        if (node is not ScrollList) foreach (var child in node.Children) Mark(child, sight, marks);
+        if (node is ScrollList) return;
+        foreach (var child in node.Children) Mark(child, sight, marks);
     }
 
     IEnumerable<string> InWindow(Node screen)
@@ -105,8 +112,8 @@ sealed partial class LayoutCheck(App app)
         Collect(screen, stage.Root.Bounds, seen);
         foreach (var widget in seen)
         {
-            if (widget.Text.Length > 0) foreach (string error in OfText(widget))
-                yield return $"{widget.Name} {error}: \"{widget.Text}\"";
+            if (widget.Text.Length > 0)
+                foreach (string error in OfText(widget)) yield return $"{widget.Name} {error}: \"{widget.Text}\"";
             if (!pictures.HasArtFor(widget.Look)) yield return $"{widget.Name} has no image \"{widget.Look}\"";
         }
         foreach (string error in OfLines(screen)) yield return error;
@@ -132,8 +139,8 @@ sealed partial class LayoutCheck(App app)
         if (Look.Of(widget.Look).HasLabel && widget.TextBounds.Height > 2 * widget.MinFontSize
             && !widget.Text.Contains('\n'))
             yield return "needs two lines on a background for one";
-        if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, ""))
-            .Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
+        string? ownText = Written?.Aggregate(widget.Text, static (text, written) => text.Replace(written, ""));
+        if (app.Texts.IsLatin && ownText?.Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
             yield return "isn't translated";
         if (Written != null && Numbers.Level(1)[0] != 'L' && Level.IsMatch(widget.Text))
             yield return "shows a level in the wrong language";
@@ -163,22 +170,22 @@ sealed partial class LayoutCheck(App app)
             if (node is Widget widget && !sight.Intersect(widget.Bounds).IsEmpty)
             {
                 if (widget.Look.StartsWith("frame", StringComparison.Ordinal))
-                    errors.AddRange(words.Where(label => IsOnEdge(label.Look != "" ? label.Bounds : label.TextBounds,
-                        widget.Bounds))
+                    errors.AddRange(words
+                        .Where(label => IsOnEdge(label.Look != "" ? label.Bounds : label.TextBounds, widget.Bounds))
                         .Select(label => $"{label.Name} lies under the edge of {widget.Name}: \"{label.Text}\""));
                 else if (widget.Look != "" && widget.Bounds.Width * widget.Bounds.Height > Plate)
                     words.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 else if (widget is { Look: not "", IsButton: true })
-                    errors.AddRange(words.Where(label => InSight(label).Intersect(widget.Bounds) is { Width: > Edge,
-                        Height: > Edge })
+                    errors.AddRange(words
+                        .Where(label => InSight(label).Intersect(widget.Bounds) is { Width: > Edge, Height: > Edge })
                         .Select(label => $"{label.Name} lies under {widget.Name}: \"{label.Text}\""));
                 else if (widget is { Look: not "", Text: not "" })
                     words.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 if (widget.Text.Any(char.IsLetter) && !sight.Intersect(widget.TextBounds).IsEmpty)
                 {
-                    errors.AddRange(words.Where(label => RunTogether(label, widget))
-                        .Select(label =>
-                            $"{label.Name} and {widget.Name} run together: \"{label.Text}\", \"{widget.Text}\""));
+                    foreach (var label in words.Where(label => RunTogether(label, widget)))
+                        errors.Add($"{label.Name} and {widget.Name} run together: "
+                            + $"\"{label.Text}\", \"{widget.Text}\"");
                     words.Add(widget);
                 }
             }
@@ -201,11 +208,13 @@ sealed partial class LayoutCheck(App app)
             if (node is Widget widget)
             {
                 if (widget.Look != "") grounds.Add(widget);
-                if (widget.Text.Any(char.IsLetterOrDigit) && Holds(sight, widget.TextBounds)
-                    && grounds.FindLast(below => below.Bounds.Contains(widget.TextBounds.Middle)) is { } ground
-                    && IsBackground(ground)
+                bool isReadable = widget.Text.Any(char.IsLetterOrDigit) && Holds(sight, widget.TextBounds);
+                var ground = isReadable
+                    ? grounds.FindLast(below => below.Bounds.Contains(widget.TextBounds.Middle)) : null;
+                if (ground != null && IsBackground(ground)
                     && !Holds(ground.Bounds.Shrink(MarginOn(ground), 0, MarginOn(ground), 0), widget.TextBounds))
-                    errors.Add($"{widget.Name} is too close to the edge of {NameOf(ground)} ({ground.Look}): \"{widget.Text}\"");
+                    errors.Add($"{widget.Name} is too close to the edge of {NameOf(ground)} ({ground.Look}): "
+                        + $"\"{widget.Text}\"");
             }
             foreach (var child in node.Children) Read(child, sight);
         }
@@ -240,9 +249,10 @@ sealed partial class LayoutCheck(App app)
     {
         const float blank = .25f;
         Box a = one.TextBounds, b = other.TextBounds;
-        return Math.Min(a.Bottom, b.Bottom) - Math.Max(a.Y, b.Y) > Math.Min(a.Height, b.Height) / 2
-            && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.MinFontSize,
-                other.MinFontSize);
+        float sharedHeight = Math.Min(a.Bottom, b.Bottom) - Math.Max(a.Y, b.Y);
+        float gap = Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right);
+        return sharedHeight > Math.Min(a.Height, b.Height) / 2
+            && gap < blank * Math.Min(one.MinFontSize, other.MinFontSize);
     }
 
     /// <summary>
@@ -252,11 +262,11 @@ sealed partial class LayoutCheck(App app)
     bool IsCut(Widget widget)
     {
         var text = widget.TextBounds;
-        for (Node? outer = widget; outer != null; outer = outer.Parent)
-            if (outer.ClipsToBounds && !IsWithin(outer.Bounds.X, text.X, text.Right, outer.Bounds.Right))
-                return outer is not ScrollList { Step.Y: 0 };
-            else if (outer.ClipsToBounds) return false;
-        return !Holds(stage.Root.Bounds, text);
+        Node? outer = widget;
+        while (outer is { ClipsToBounds: false }) outer = outer.Parent;
+        if (outer == null) return !Holds(stage.Root.Bounds, text);
+        return !IsWithin(outer.Bounds.X, text.X, text.Right, outer.Bounds.Right)
+            && outer is not ScrollList { Step.Y: 0 };
     }
 
     /// <param name="sight">the visible area</param>

@@ -12,8 +12,10 @@ public sealed class OfflineStartTests
     const float OfflineTime = 40;
 
     static readonly string[] pages =
-        ["heroes", "shop", "gear", "tasks", "friends", "chat", "mail", "pass", "signin", "pethome", "rankings",
-            "replays", "phrases", "profile"];
+    [
+        "heroes", "shop", "gear", "tasks", "friends", "chat", "mail", "pass", "signin", "pethome", "rankings",
+        "replays", "phrases", "profile"
+    ];
 
     /// <summary>
     /// The player presses everything on the home screen while there is no server. Once it
@@ -39,17 +41,21 @@ public sealed class OfflineStartTests
                 isAway = false;
                 device.Stage.Tap(PopUpUI.GetOrCreate(device.Scenes.All[^1]).Node.Find("confirmLabel"));   // "try again"
                 await Arrive(device);
-            }, (_, send) => isAway ? throw new CloudException(CloudError.NoResponse, "the server can't be reached")
-                : send());
+            }, (_, send) =>
+            {
+                if (isAway) throw new CloudException(CloudError.NoResponse, "the server can't be reached");
+                return send();
+            });
             compared = had.Count;
-            var now = had.Keys.Union(late.Keys).Select(place => (place, had.GetValueOrDefault(place, "nothing"),
-                late.GetValueOrDefault(place, "nothing")))
-                .Where(static both => both.Item2 != both.Item3).ToHashSet();
+            var now = had.Keys.Union(late.Keys)
+                .Select(place => (Place: place, Had: had.GetValueOrDefault(place, "nothing"),
+                    Late: late.GetValueOrDefault(place, "nothing")))
+                .Where(static both => both.Had != both.Late).ToHashSet();
             odd = odd == null ? now : [.. odd.Intersect(now)];
         }
         Assert.True(compared > 500, $"only {compared} texts and looks were compared");
-        Assert.True(odd!.Count == 0,
-            string.Join('\n', odd.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")));
+        string[] errors = [.. odd!.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")];
+        Assert.True(errors.Length == 0, string.Join('\n', errors));
     });
 
     static async Task Enter(App device, LoginManager login)
@@ -61,7 +67,8 @@ public sealed class OfflineStartTests
     static Task<bool> Begin(App device, LoginManager login)
     {
         Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) };                 // like the sample account
-        var tries = (LoginManager.Instance = login).Start();
+        LoginManager.Instance = login;
+        var tries = login.Start();
         device.Scenes.Load(new MainMenu());
         return tries;
     }
@@ -94,9 +101,12 @@ public sealed class OfflineStartTests
         Assert.False(await tries);
     }
 
-    static IEnumerable<Widget> Buttons(Node node) => !node.Visible ? []
-        : node.Children.SelectMany(Buttons).Concat(node is Widget { IsButton: true, IsActive: true } button
-            ? [button] : []);
+    static IEnumerable<Widget> Buttons(Node node)
+    {
+        if (!node.Visible) return [];
+        var below = node.Children.SelectMany(Buttons);
+        return node is Widget { IsButton: true, IsActive: true } button ? below.Append(button) : below;
+    }
 
     static Task Until(App device, Func<bool> condition) => Wait.Until(async () =>
     {

@@ -68,14 +68,19 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         {
             // The last tap may lead away only now, or the time to choose a hero may be over.
             if (!IsThere || wasOpen && !IsOpen) Begin();
-            return wasOpen = IsOpen;
+            wasOpen = IsOpen;
+            return wasOpen;
         });
     }
 
     bool IsThere => scene != null && test.App.Scenes.All.Contains(scene);
     bool IsOpen => Page is { IsOpen: true };
 
-    void Begin() => test.App.Scenes.Load(scene = PanelScene.Of(Panel.CreateFor(table)!));
+    void Begin()
+    {
+        scene = PanelScene.Of(Panel.CreateFor(table)!);
+        test.App.Scenes.Load(scene);
+    }
 
     /// <summary>Waits until the rewards have flown to the balances, which count them.</summary>
     public void WaitForBalances() => test.Run(3, .1f);
@@ -94,9 +99,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     public async Task<IEnumerable<string>> FindDifferences(SampleAccount account)
     {
         if (scene is GameScene) return [];
-        var (_, odd) = await PageNumbers.Compare([table], _ => Read(),
-            pages => account.RunOnOtherDevice(test.Remembered,
-                device => PageNumbers.Read(device, pages, withWords: true)));
+        var (_, odd) = await PageNumbers.Compare([table], _ => Read(), pages =>
+            account.RunOnOtherDevice(test.Remembered, device => PageNumbers.Read(device, pages, withWords: true)));
         Assert.True(await TapDataStorage.Instance.LoadAll());       // the visit on the other device has changed the cat
         return odd.Select(static text => $"{text.Key} shows \"{text.Value.Own}\" instead of \"{text.Value.Anew}\"");
     }
@@ -153,7 +157,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         await Open();
         foreach (string step in GetSteps(path).Reverse())
         {
-            if (Reached().FirstOrDefault(open => open.Way == step).Button is not { } button) break;
+            if (Reached().FirstOrDefault(open => open.Path == step).Button is not { } button) break;
             LastButton = step;
             Tap(button);
             await WaitForAnswers();
@@ -168,7 +172,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         string path = LastButton;
         if (scene is not GameScene) await Return(path);
         LastButton = path;
-        if (Reached().FirstOrDefault(open => open.Way == path).Button is { } button) Tap(button);
+        if (Reached().FirstOrDefault(open => open.Path == path).Button is { } button) Tap(button);
         await WaitForAnswers();
     }
 
@@ -185,12 +189,14 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         foreach (var (_, path) in Reached()) openers.TryAdd(path, LastButton);
         foreach (var layer in Layers)
         {
-            var (button, path) = Reached(layer).Where(open => !done.Contains(open.Way))
-                .OrderBy(static open => GetPriority(open.Button)).ThenBy(open => before?.HasPressed(open.Way) == true)
-                    .FirstOrDefault();
+            var (button, path) = Reached(layer).Where(open => !done.Contains(open.Path))
+                .OrderBy(static open => GetPriority(open.Button))
+                .ThenBy(open => before?.HasPressed(open.Path) == true)
+                .FirstOrDefault();
             if (button != null)
             {
-                done.Add(LastButton = path);
+                LastButton = path;
+                done.Add(path);
                 pressed.Add(path);
                 return button;
             }
@@ -203,9 +209,9 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     /// <summary>The visible layers, topmost first.</summary>
     Node[] Layers => [.. scene.Root.Children.Where(static layer => layer.IsShown).Reverse()];
 
-    IEnumerable<(Widget Button, string Way)> Reached() => Layers.SelectMany(Reached);
+    IEnumerable<(Widget Button, string Path)> Reached() => Layers.SelectMany(Reached);
 
-    IEnumerable<(Widget Button, string Way)> Reached(Node layer)
+    IEnumerable<(Widget Button, string Path)> Reached(Node layer)
     {
         if (layer != Page?.Widgets && pages.Contains(layer.Name)) return [];
         // All questions look the same, so their buttons are named after the button that asked.
@@ -214,10 +220,12 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         return before == null ? all : all.Reverse();
     }
 
-    IEnumerable<Widget> Buttons(Node node) =>
-        !node.Visible ? [] : (node is ScrollList ? Ends(node)
-            : node.Children.SelectMany(Buttons)).Concat(node is Widget button && Reaches(button)
-            ? [button] : []);
+    IEnumerable<Widget> Buttons(Node node)
+    {
+        if (!node.Visible) return [];
+        var below = node is ScrollList ? Ends(node) : node.Children.SelectMany(Buttons);
+        return node is Widget button && Reaches(button) ? below.Append(button) : below;
+    }
 
     /// <summary>
     /// Returns the buttons of a list. Two rows of each kind are enough: owned items mostly come first, and those for
@@ -226,22 +234,30 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     IEnumerable<Widget> Ends(Node rows)
     {
         Widget[][] all = [.. rows.Children.Select(row => Buttons(row).ToArray()).Where(static row => row.Length > 0)];
-        return scene is GameScene ? all.FirstOrDefault() ?? []
-            : all.Take(1).Concat(all.Skip(1).Reverse()).SelectMany(static row => row);
+        if (scene is GameScene) return all.FirstOrDefault() ?? [];
+        return all.Take(1).Concat(all.Skip(1).Reverse()).SelectMany(static row => row);
     }
 
     /// <summary>Sorts buttons: first the content of a page, then its tabs, and last those that close it.</summary>
-    static int GetPriority(Widget button) =>
-        button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "cancellationBtn" or "nameCancel" or "onCancel" or "backLobbyBtn" or "shade" ? 2
-        : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
+    static int GetPriority(Widget button) => button.Name switch
+    {
+        "close" or "closeBtn" or "back" or "cancelLabel" or "cancellationBtn" or "nameCancel" or "onCancel"
+            or "backLobbyBtn" or "shade" => 2,
+        var name => name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0
+    };
 
     public bool Reaches(Widget button) =>
         button is { IsButton: true, IsActive: true, IsShown: true, TotalAlpha: > 0 }
             && test.App.Stage.Root.HitTest(button.Bounds.Middle) is { } hit
             && PanelSceneTests.IsIn(hit, button);
 
-    string Path(Node node) => node.Parent is not { Parent.Parent: not null } outer ? node.Name
-        : $"{Path(outer)}/{(outer is ScrollList && node != outer.Children[0] ? "other " : "")}{node.Name}{(outer is ScrollList ? Kind(node) : "")}";
+    string Path(Node node)
+    {
+        if (node.Parent is not { Parent.Parent: not null } outer) return node.Name;
+        if (outer is not ScrollList) return $"{Path(outer)}/{node.Name}";
+        string other = node == outer.Children[0] ? "" : "other ";
+        return $"{Path(outer)}/{other}{node.Name}{Kind(node)}";
+    }
 
     /// <summary>Returns the names of a row's buttons, because the rows of a list may differ.</summary>
     string Kind(Node row) =>
@@ -259,9 +275,9 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
             test.Run(.5f, .05f);                                // long enough for the waiting animation to appear
             if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? !IsOpen : !Panel.IsAnyOpen(scene)))
                 return null;
-            if (!usesKeys && Reached().FirstOrDefault(static open => GetPriority(open.Button) == 2)
-                .Button is { } button)
-                Tap(button);
+            var exit = usesKeys ? null
+                : Reached().FirstOrDefault(static open => GetPriority(open.Button) == 2).Button;
+            if (exit != null) Tap(exit);
             else
             {
                 test.App.Keys.Down(Key.Escape);

@@ -16,14 +16,13 @@ public sealed partial class PageUpdateTests
     {
         using var test = new TestScene();
         int turn = 0;
-        await using var account = await SampleAccount.SignIn(test.App.Preferences,
-            interceptor: async (envelope, send) => await send() is var response && envelope.Name == nameof(LoadPlayer)
-                ? Update(response, turn) : response);
+        await using var account = await SampleAccount.SignIn(test.App.Preferences, interceptor: Intercept);
         var errors = new List<string>();
         foreach (string table in PageNumbers.Pages)
         {
             var open = await PageNumbers.Open(test.App, table);
-            await Change(account, ++turn);
+            turn++;
+            await Change(account, turn);
             await PageNumbers.WaitUntilLoaded(test.App);
             var stays = PageNumbers.ReadTexts(open);
             var fresh = PageNumbers.ReadTexts(await PageNumbers.Open(test.App, table));
@@ -32,20 +31,31 @@ public sealed partial class PageUpdateTests
                     errors.Add($"{place}: still \"{old}\" instead of \"{text}\"");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
+
+        async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send)
+        {
+            var response = await send();
+            return envelope.Name == nameof(LoadPlayer) ? Update(response, turn) : response;
+        }
     });
 
     /// <summary>Raises every price and reward by this number.</summary>
     static Response Update(Response response, int more)
     {
-        var here = CloudJson.Read<PlayerSnapshot>(response.Result);
-        return response with { Result =
-            CloudJson.Write(here with { Everybodys = [.. here.Everybodys.Select(row => row with
+        var snapshot = CloudJson.Read<PlayerSnapshot>(response.Result);
+        var rows = snapshot.Everybodys.Select(row => row with
         {
             Updated = row.Updated + more,
-            Fields = row.Fields.ToDictionary(static field => field.Key,
-                field => row.Class == RankLevel.Class ? field.Value : JsonSerializer.Deserialize<JsonElement>(
-                    Amount().Replace(field.Value.GetRawText(), amount => $"{int.Parse(amount.Value) + more}")))
-        })] }) };
+            Fields = row.Class == RankLevel.Class ? row.Fields
+                : row.Fields.ToDictionary(static field => field.Key, field => Raise(field.Value))
+        });
+        return response with { Result = CloudJson.Write(snapshot with { Everybodys = [.. rows] }) };
+
+        JsonElement Raise(JsonElement value)
+        {
+            string raised = Amount().Replace(value.GetRawText(), amount => $"{int.Parse(amount.Value) + more}");
+            return JsonSerializer.Deserialize<JsonElement>(raised);
+        }
     }
 
     [GeneratedRegex("""(?<=^|"(?!level)[^"]+":"?)\d{2,}(?="?[,}]|$)""")] private static partial Regex Amount();
@@ -54,20 +64,26 @@ public sealed partial class PageUpdateTests
     static async Task Change(SampleAccount account, int turn)
     {
         string accountId = UserManager.Instance.ObjectId;
-        await account.Server.OverwriteRow<Account>(accountId,
-            row => (row.coin, row.voucher, row.cash, row.changeNameCount) = (row.coin + 111 * turn, row.voucher + 7,
-                row.cash + 13, 9));
-        await account.Server.OverwriteRow<SeasonPass>(accountId,
-            static season => season.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared)
-                .AddExp(SeasonPass.maxExp + 30));
+        await account.Server.OverwriteRow<Account>(accountId, row =>
+        {
+            row.coin += 111 * turn;
+            row.voucher += 7;
+            row.cash += 13;
+            row.changeNameCount = 9;
+        });
+        await account.Server.OverwriteRow<SeasonPass>(accountId, static season =>
+            season.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(SeasonPass.maxExp + 30));
         await account.Server.OverwriteRow<HeirloomInventory>(accountId, static inventory =>
         {
             inventory.keyCount += 31;
             foreach (var heirloom in inventory.infos) heirloom.debris += 3;
         });
         await account.Server.OverwriteRow<Experience>(accountId, static row => row.xpLevel++);
-        await account.Server.OverwriteRow<PetInfo>(accountId,
-            static home => (home.diamond, home.silverfish) = (home.diamond + 5, home.silverfish + 6));
+        await account.Server.OverwriteRow<PetInfo>(accountId, static home =>
+        {
+            home.diamond += 5;
+            home.silverfish += 6;
+        });
         Assert.True(await TapDataStorage.Instance.LoadAll());
     }
 }

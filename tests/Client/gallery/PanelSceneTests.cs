@@ -44,8 +44,8 @@ public sealed class PanelSceneTests
     static void MakeButtons(Node node, JsonObject drawn)
     {
         if (drawn["tap"] != null) ((Widget)node).Clicked += static () => { };
-        if (drawn["kids"] is JsonArray kids) foreach (var (child, own) in node.Children.Zip(kids))
-            MakeButtons(child, own!.AsObject());
+        if (drawn["kids"] is not JsonArray kids) return;
+        foreach (var (child, own) in node.Children.Zip(kids)) MakeButtons(child, own!.AsObject());
     }
 
     /// <summary>
@@ -66,9 +66,11 @@ public sealed class PanelSceneTests
     /// The panels of a match in a row, because they share one match for as long as it lasts. Choosing a hero needs
     /// another one.
     /// </summary>
-    static readonly string[] tables =
-        [.. Panel.Tables.OrderBy(static table => Panel.CreateFor(table) is var panel
-            && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
+    static readonly string[] tables = [.. Panel.Tables.OrderBy(static table =>
+    {
+        var panel = Panel.CreateFor(table)!;
+        return panel is CharacterSelectionManager ? "~" : panel.GetType().Namespace;
+    })];
 
     static void Visit(Sample kind, string language) => MainLoop.Run(async () =>
     {
@@ -78,13 +80,14 @@ public sealed class PanelSceneTests
         var check = new LayoutCheck(test.App) { Written = [.. account.Written] };
         var errors = new List<string>();
         string where = "";
-        void OnLogged(LogKind kind, string text) { if (kind == LogKind.Error) errors.Add($"{where}: {text}"); }
-        Log.LineLogged += OnLogged;
+        Log.LineLogged += (kind, text) =>
+        {
+            if (kind == LogKind.Error) errors.Add($"{where}: {text}");
+        };
         test.App.Texts.Language = language;
         await Watch(test, check, new MainMenu(), error => errors.Add($"home, {language}, {error}"));
-        await Watch(test, check, LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7,
-            language),
-            error => errors.Add($"match, {language}, {error}"));
+        var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language);
+        await Watch(test, check, match, error => errors.Add($"match, {language}, {error}"));
         foreach (string table in tables)
             await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}",
                 error => errors.Add($"{where}, {error}"));
@@ -107,7 +110,11 @@ public sealed class PanelSceneTests
         var scene = test.App.Scenes.All[^1];
         var panel = scene is GameScene ? Panel.FindOrNull(scene, table) : null;
         if (panel != null) PanelScene.Open(panel);
-        else test.App.Scenes.Load(scene = PanelScene.Of(Panel.CreateFor(table)!));
+        else
+        {
+            scene = PanelScene.Of(Panel.CreateFor(table)!);
+            test.App.Scenes.Load(scene);
+        }
         for (int i = 0; panel is not { IsOpen: true }; i++)
         {
             Assert.True(i < 1000, table + " never opens");
@@ -164,9 +171,7 @@ public sealed class PanelSceneTests
     /// <summary>Presses Esc until no reachable close or back button is left.</summary>
     static async Task Escape(TestScene test, Scene scene, Action<string> report)
     {
-        string[] names = ["close", "closeBtn", "back"];
-        for (int i = 0; names.SelectMany(scene.Root.FindAll<Widget>)
-            .FirstOrDefault(button => button.IsShown && Next(test.App.Stage, button, []) == button) is { } button; i++)
+        for (int i = 0; FindExit() is { } button; i++)
         {
             if (i == 20)
             {
@@ -178,6 +183,9 @@ public sealed class PanelSceneTests
             test.App.Keys.Up(Key.Escape);
             await Pass(test);
         }
+
+        Widget? FindExit() => ((string[])["close", "closeBtn", "back"]).SelectMany(scene.Root.FindAll<Widget>)
+            .FirstOrDefault(button => button.IsShown && Next(test.App.Stage, button, []) == button);
     }
 
     /// <summary>Waits until all requests have been answered.</summary>

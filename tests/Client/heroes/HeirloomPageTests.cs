@@ -24,8 +24,8 @@ public sealed class HeirloomPageTests
     {
         await device.GivePlayer<HeirloomInventory>(inventory =>
         {
-            inventory.infos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level,
-                debris = piece.Debris })];
+            inventory.infos = [.. pieces.Select(piece =>
+                new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
             foreach (var piece in pieces) inventory.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
         });
         await device.GivePlayer((Account account) => (account.cash, account.voucher) = (cash, 80));
@@ -48,9 +48,8 @@ public sealed class HeirloomPageTests
         var found = await Cloud.Connection.Request(new GetPlayersRows(HeirloomInventory.Class, CurrentUser.ObjectId));
         var account = (await Store.GetUserData())!.As<Account>();
         var inventory = new Row(found.Single()).As<HeirloomInventory>();
-        return (account.cash, account.voucher,
-            string.Join(' ', inventory.infos.Select(heirloom => $"{heirloom.level}+{heirloom.debris}")),
-            inventory.inheritPageInfos.Count);
+        string levels = string.Join(' ', inventory.infos.Select(heirloom => $"{heirloom.level}+{heirloom.debris}"));
+        return (account.cash, account.voucher, levels, inventory.inheritPageInfos.Count);
     }
 
     [Theory]
@@ -64,8 +63,9 @@ public sealed class HeirloomPageTests
     {
         CurrentUser.Heirlooms.infos = [new() { id = piece, level = level, debris = debris }];
         var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
-        Assert.Equal((cash, vouchers, level, then, then == level),
-            (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
+        Assert.Equal((cash, vouchers), (plan.Cash, plan.Vouchers));
+        Assert.Equal((level, then), (plan.Level, plan.UpgradedLevel));
+        Assert.Equal(then == level, plan.IsNothing);
     }
 
     [Theory]
@@ -85,8 +85,8 @@ public sealed class HeirloomPageTests
         _ = Store.UpdateInheritPage(0);
         await device.Until(() => CurrentUser.Heirlooms.infos[0].level > 1);
         Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
-        Assert.Equal((cash, vouchers, 3), (CurrentUser.Cash, CurrentUser.Voucher,
-            CurrentUser.Heirlooms.infos[0].level));
+        Assert.Equal((cash, vouchers), (CurrentUser.Cash, CurrentUser.Voucher));
+        Assert.Equal(3, CurrentUser.Heirlooms.infos[0].level);
     }, isUnreliable);
 
     [Fact]
@@ -94,8 +94,9 @@ public sealed class HeirloomPageTests
         PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
     {
         await Open(tester.Device, 0, (MilkyWay, 4, 440));
-        foreach (string button in (string[])["oneClickUpgradeBtn", "voucherBtn", "moneyBtn"])
-            Tap(tester.Device, button);
+        Tap(tester.Device, "oneClickUpgradeBtn");
+        Tap(tester.Device, "voucherBtn");
+        Tap(tester.Device, "moneyBtn");
         await tester.Device.Until(() => CurrentUser.Heirlooms.infos[0].level == 9);
         Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await Stored());
     });
@@ -117,8 +118,8 @@ public sealed class HeirloomPageTests
             device.Tap("confirmLabel");
             await device.Until(() => CurrentUser.Heirlooms.inheritPageInfos.Count > before);
             device.Screen.Run(.3f, .05f);
-            Assert.Equal(("传承页" + (before + 1), cash), (list.Children[row].Find<Widget>("nameTxt").Text,
-                CurrentUser.Cash));
+            Assert.Equal("传承页" + (before + 1), list.Children[row].Find<Widget>("nameTxt").Text);
+            Assert.Equal(cash, CurrentUser.Cash);
         }
         device.Screen.App.Stage.Tap(list.Children[3].Find("unlockBtn"));
         device.Screen.Run(.3f, .05f);
@@ -131,7 +132,8 @@ public sealed class HeirloomPageTests
     {
         var page = await Open(device, 0, (Harbour, 1, 0));
         Tap(device, "page");
-        device.Screen.App.Stage.Tap(((ScrollList)page.Widgets.Find("itemParent2")).Children[0].Find("changeNameBtn"));
+        var list = (ScrollList)page.Widgets.Find("itemParent2");
+        device.Screen.App.Stage.Tap(list.Children[0].Find("changeNameBtn"));
         Assert.Equal("传承页名称", device.Screen.App.Stage.Root.Find<Widget>("nameTitle").Text);
         device.Type("nameInput", new string('喵', 60));
         device.Tap("nameConfirm");
@@ -210,9 +212,11 @@ public sealed class HeirloomPageTests
         var page = await Open(device, 0, (Harbour, 1, 1), (201, 1, 1));
         page.Close();
         device.Screen.Run(.5f, .05f);
-        await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId,
-            static inventory => (inventory.inheritPageInfos[0].name, inventory.inheritPageInfos[0].ids[0]) =
-                ("theirs", 0));
+        await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId, static inventory =>
+        {
+            inventory.inheritPageInfos[0].name = "theirs";
+            inventory.inheritPageInfos[0].ids[0] = 0;
+        });
         await device.Until(static () => CurrentUser.Heirlooms.inheritPageInfos[0].name == "theirs");
         page.Open();
         device.Screen.Run(.5f, .05f);
@@ -231,16 +235,20 @@ public sealed class HeirloomPageTests
         using var test = new TestScene();
         CurrentUser.Heirlooms.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>()
             .Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
-        CurrentUser.Heirlooms.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] },
-            new() { ids = [.. new int[9]] }];
+        CurrentUser.Heirlooms.inheritPageInfos =
+        [
+            new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] },
+            new() { ids = [.. new int[9]] }
+        ];
         test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
         var session = MatchSimulation.Session!;
         var records = new PlayerRecords(session, test.App.Preferences);
         records.SendFirst();
         records.Choose(0, isLock: true);
         HeirloomSets.GetInheritPageInfo(CurrentUser.Heirlooms.inheritPageInfos[0].ids, out var totals);
-        Assert.Equal(Enum.GetValues<AttributeType>()
-            .Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
+        var expected = Enum.GetValues<AttributeType>()
+            .Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0);
+        Assert.Equal(expected, Sent());
         Assert.True(Sent().Count(value => value != 0) > 8);
         records.SelectHeirloomSet(GameData.Heroes[0].HeroName, 1);
         Assert.All(Sent(), value => Assert.Equal(0, value));
@@ -249,14 +257,17 @@ public sealed class HeirloomPageTests
         {
             test.Run(.3f, 1 / 60f);
             var ownRecord = session.Verified.GetPlayerData(0)!;
-            return [.. ((Fp[])[ownRecord.MaxHealth, ownRecord.HealthRegen, ownRecord.PhysicalDamage,
-                ownRecord.MagicDamage,
-                ownRecord.PhysicalResistance,
-                ownRecord.MagicResistance, ownRecord.Speed, ownRecord.AttackSpeedAddition,
-                ownRecord.CDReduction, ownRecord.PhysicalPierceThrough, ownRecord.MagicPierceThrough,
-                ownRecord.CriticalHitProbability,
-                ownRecord.CriticalHitEffect,
-                ownRecord.PhysicalBloodSucking, ownRecord.MagicBloodSucking]).Select(value => value.Raw)];
+            Fp[] attributes =
+            [
+                ownRecord.MaxHealth, ownRecord.HealthRegen,
+                ownRecord.PhysicalDamage, ownRecord.MagicDamage,
+                ownRecord.PhysicalResistance, ownRecord.MagicResistance,
+                ownRecord.Speed, ownRecord.AttackSpeedAddition, ownRecord.CDReduction,
+                ownRecord.PhysicalPierceThrough, ownRecord.MagicPierceThrough,
+                ownRecord.CriticalHitProbability, ownRecord.CriticalHitEffect,
+                ownRecord.PhysicalBloodSucking, ownRecord.MagicBloodSucking
+            ];
+            return [.. attributes.Select(value => value.Raw)];
         }
     }
 }

@@ -18,9 +18,15 @@ public sealed class HeroTests
         Assert.True(await new LoginManager(device.SignIn, test.App.Preferences).Start());
 
     /// <summary>Returns the visible widgets that say what the player can do with the hero.</summary>
-    static string Offered(Scene scene) =>
-        string.Join(' ', ((string[])["unlockHeroObj", "wearBtn", "wearedTxt", "skinDescribe"]).Where(
-            id => Panel.GetOrCreate<HeroDetails>(scene).Widgets.Find(id).Visible));
+    static string Offered(Scene scene)
+    {
+        string[] widgets = ["unlockHeroObj", "wearBtn", "wearedTxt", "skinDescribe"];
+        var page = Panel.GetOrCreate<HeroDetails>(scene);
+        return string.Join(' ', widgets.Where(id => page.Widgets.Find(id).Visible));
+    }
+
+    static Node FindSkinCard(HeroDetails page, string skin) => page.Widgets.Find("heroSkinContent").Children
+        .First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == skin);
 
     [Theory]
     [InlineData(false)]
@@ -49,8 +55,7 @@ public sealed class HeroTests
 
         page.Show(Hero("圣女"), Panel.GetOrCreate<HeroView>(test.Scene));
         test.App.Stage.UpdateLayout();
-        test.App.Stage.Tap(page.Widgets.Find("heroSkinContent")
-            .Children.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
+        test.App.Stage.Tap(FindSkinCard(page, "丽丽"));
         test.Run(.5f, .05f);
         Assert.Equal("unlockHeroObj", Offered(test.Scene));
         test.App.Stage.Tap("unlockHeroBtn");
@@ -74,12 +79,12 @@ public sealed class HeroTests
     public void Player_without_vouchers_buys_some_and_the_skin_with_them() =>
         PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
     {
-        var (device, hero) = (tester.Device, Hero("圣女"));
+        var device = tester.Device;
+        var hero = Hero("圣女");
         var page = Panel.GetOrCreate<HeroDetails>(device.Screen.Scene);
         page.Show(hero);
         device.Screen.Run(.5f, .05f);
-        device.Screen.App.Stage.Tap(page.Widgets.Find("heroSkinContent")
-            .Children.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
+        device.Screen.App.Stage.Tap(FindSkinCard(page, "丽丽"));
         foreach (string button in (string[])["unlockHeroBtn", "voucherBtn", "moneyBtn"])
         {
             device.Screen.Run(.5f, .05f);
@@ -97,7 +102,8 @@ public sealed class HeroTests
     {
         using var test = new TestScene();
         var hero = Hero("圣女");
-        (CurrentUser.skinSelectedIndex["圣女"], CurrentUser.unlockSkin["圣女_1"]) = (1, isOwned);
+        CurrentUser.skinSelectedIndex["圣女"] = 1;
+        CurrentUser.unlockSkin["圣女_1"] = isOwned;
         test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
         var records = new PlayerRecords(MatchSimulation.Session!, test.App.Preferences);
         records.SendFirst();

@@ -17,14 +17,17 @@ public sealed unsafe class SkillTextTests
             string descriptions = string.Join(' ', hero.Skills.Select(skill => SkillTexts.Describe(skill, default, 1)));
             foreach (var prototype in GameData.Content.Assets.All<EntityPrototype>())
             {
-                if (!prototype.Name.StartsWith($"heroes/{hero.Folder}/", StringComparison.Ordinal)
-                    || prototype.Find<ItemData>() is var item && item == null) continue;
+                if (!prototype.Name.StartsWith($"heroes/{hero.Folder}/", StringComparison.Ordinal)) continue;
+                var item = prototype.Find<ItemData>();
+                if (item == null) continue;
                 foreach (ref var effect in prototype.Open(item->Active))
-                    if (effect.Field == EffectData.STATS
-                        && effect.Stats.AttributeBonus.Field == AttributeBonus.MAXHEALTH
-                        && FormattableString.Invariant($"+{effect.Stats.AttributeBonus.MaxHealth.Value.ToDouble() * 100:0.#}%") is var share
-                        && !descriptions.Contains(share))
-                        missing.Add($"{prototype.Name}: {share}");
+                {
+                    if (effect.Field != EffectData.STATS
+                        || effect.Stats.AttributeBonus.Field != AttributeBonus.MAXHEALTH) continue;
+                    double percent = effect.Stats.AttributeBonus.MaxHealth.Value.ToDouble() * 100;
+                    string share = FormattableString.Invariant($"+{percent:0.#}%");
+                    if (!descriptions.Contains(share)) missing.Add($"{prototype.Name}: {share}");
+                }
             }
         }
         Assert.Empty(missing);

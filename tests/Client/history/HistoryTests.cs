@@ -13,17 +13,19 @@ public sealed class HistoryTests
     static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    static PlayerInfo Cat(string name, string id) =>
-        new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7",
-            equipmentId = "1301/0//5/",
-            score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
+    static PlayerInfo Cat(string name, string id) => new()
+    {
+        userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7",
+        equipmentId = "1301/0//5/", score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9
+    };
 
     /// <summary>Adds a match to the history. Some have invalid data, as from an old version.</summary>
     static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
-        string match = await server.ChangeRow("", MatchHistoryDetails.Class,
-            new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1,
-                ["gameDuration"] = 754 });
+        string match = await server.ChangeRow("", MatchHistoryDetails.Class, new()
+        {
+            ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754
+        });
         await server.ChangeRow(CurrentUser.ObjectId, MatchHistoryEntry.Class, new()
         {
             ["userName"] = CurrentUser.UserName, ["competitionInfoId"] = match,
@@ -38,17 +40,17 @@ public sealed class HistoryTests
     public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() =>
         TestDevice.Play(async device =>
     {
-        string own = PlayerInfo.Join([Cat("a+b", CurrentUser.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]),
-            opponents = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
-        await Play(device.Server, "12/7", own,
-            PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
+        string own = PlayerInfo.Join([Cat("a+b", CurrentUser.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]);
+        string opponents = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
+        string bots = PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]);
+        await Play(device.Server, "12/7", own, bots);
         await Play(device.Server, "12", opponents + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
         await Play(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");
         device.Show(new MainMenu());
         device.Tap("Player");
         device.Screen.Run(.5f, .05f);
-        device.Screen.App.Stage.Tap(Panel.GetOrCreate<PlayerView>(device.Screen.App.Scenes.All[^1])
-            .Widgets.Find("toggle1"));
+        var profile = Panel.GetOrCreate<PlayerView>(device.Screen.App.Scenes.All[^1]);
+        device.Screen.App.Stage.Tap(profile.Widgets.Find("toggle1"));
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 3 && rows.Children.Count > 2);
@@ -62,11 +64,13 @@ public sealed class HistoryTests
         foreach (var (row, kills) in ((int, string)[])[(1, "0 12"), (2, "12 7")])
         {
             // An impatient player taps twice.
-            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Children[row].Find("detailBtn"));
+            device.Screen.App.Stage.Tap(rows.Children[row].Find("detailBtn"));
+            device.Screen.App.Stage.Tap(rows.Children[row].Find("detailBtn"));
             await device.Until(() => device.IsShown("FinishView"));
             var numbers = Panel.GetOrCreate<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
-            Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " "
-                + numbers.Find<Widget>("totalKillRed").Text);
+            string blueKills = numbers.Find<Widget>("totalKillBlue").Text;
+            string redKills = numbers.Find<Widget>("totalKillRed").Text;
+            Assert.Equal(kills, $"{blueKills} {redKills}");
             Assert.Equal(row == 1, numbers.Find("addFriendSwitch").Visible);              // bots can't become friends
             foreach (var (page, name) in ((string, string)[])[("overview", "nickname"), ("dataview", "playerName")])
             {
@@ -81,8 +85,9 @@ public sealed class HistoryTests
             Assert.Equal(("900", "35.6%"), (damage.Find<Widget>("num").Text, damage.Find<Widget>("percentage").Text));
             device.Tap("backLobbyBtn");
             device.Screen.Run(.1f, .05f);
-            Assert.Equal((true, false), (history.IsOpen,
-                numbers.Parent!.Children.Any(static page => page.IsShown && page.GetComponent<FinishView>() != null)));
+            Assert.True(history.IsOpen);
+            Assert.DoesNotContain(numbers.Parent!.Children,
+                static page => page.IsShown && page.GetComponent<FinishView>() != null);
         }
 
         static bool Says(Node node, string text) =>

@@ -19,7 +19,10 @@ public sealed class ReplayTests : IDisposable
         ReplayDataManager.folderPath = Path.Combine(folder.FullName, "Replay");
         ReplayDataManager.supportReplay = true;
         UserManager.Instance.ObjectId = "own";
-        Log.LineLogged += (kind, text) => { if (kind == LogKind.Error) errors.Add(text); };
+        Log.LineLogged += (kind, text) =>
+        {
+            if (kind == LogKind.Error) errors.Add(text);
+        };
     }
 
     public void Dispose()
@@ -81,7 +84,9 @@ public sealed class ReplayTests : IDisposable
         string others = Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, "mine")).FullName;
         PlayAndLeave(20);
         string[] left = ReplayDataManager.Replays;
-        Assert.Equal((50, NameOf(59), NameOf(11), true), (left.Length, left[1], left[^1], Directory.Exists(others)));
+        Assert.Equal(50, left.Length);
+        Assert.Equal((NameOf(59), NameOf(11)), (left[1], left[^1]));
+        Assert.True(Directory.Exists(others));
     }
 
     [Fact]
@@ -103,7 +108,7 @@ public sealed class ReplayTests : IDisposable
         int at = Ticks(1);
         Assert.Equal(60, at, 2.0);
         test.App.Stage.Tap("pause");
-        foreach (int _ in (int[])[1, 2, 3, 4]) test.App.Stage.Tap("speedDropdown");     // 1.5, 2, 3, 4
+        for (int tap = 0; tap < 4; tap++) test.App.Stage.Tap("speedDropdown");          // 1.5, 2, 3, 4
         Assert.Equal(0, Ticks(1));
         test.App.Stage.Tap("pause");
         Assert.Equal(240, Ticks(1), 4.0);
@@ -118,7 +123,8 @@ public sealed class ReplayTests : IDisposable
         view.OnSliderChanged(1);
         test.Run(1, Frame);
         Assert.Equal((tick, sum), (replay.Verified.Tick, replay.Verified.Checksum()));
-        Assert.Equal("录像到这里就结束了", ((Widget)Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Toasts)).Text);
+        var toast = Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Toasts);
+        Assert.Equal("录像到这里就结束了", ((Widget)toast).Text);
         Assert.DoesNotContain(errors, error => error.Contains("replay"));
 
         int Ticks(float seconds)
@@ -141,13 +147,15 @@ public sealed class ReplayTests : IDisposable
         view.Open();
         test.Run(.5f, .05f);
         var rows = view.Widgets.Find<ScrollList>("content");
-        string At(long seconds) => DateTimeOffset.FromUnixTimeSeconds(seconds).LocalDateTime.ToString("MM-dd HH:mm");
-        Assert.Equal([At(1798064817), At(1798064757)], rows.Children.Where(row => row.Visible)
-            .Select(row => row.Find<Widget>("nameTxt").Text));
+        var names = rows.Children.Where(row => row.Visible).Select(row => row.Find<Widget>("nameTxt").Text);
+        Assert.Equal([At(1798064817), At(1798064757)], names);
         foreach (string folder in Directory.GetDirectories(ReplayDataManager.folderPath))
             Assert.Throws<InvalidDataException>(() => LocalReplay.Read(folder));
         test.App.Stage.Tap(rows.Children[0].Find("deleteBtn"));
         test.Run(.1f, .05f);
         Assert.Equal((1, 4), (rows.Count, Kept.Length));
+
+        static string At(long seconds) =>
+            DateTimeOffset.FromUnixTimeSeconds(seconds).LocalDateTime.ToString("MM-dd HH:mm");
     }
 }

@@ -54,8 +54,9 @@ public sealed class CustomRoomTests
         MatchSimulation.Send(new SurrenderCommand { IsSurrender = true, IsAgree = true });
         await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished
             && Game.Navigator.Here == null);
-        Assert.True((await (await TestFriend.SignInFriend(device)).OpenRoom(RoomProperties.NameForKey(key),
-            key)).IsNew);
+        var friend = await TestFriend.SignInFriend(device);
+        var room = await friend.OpenRoom(RoomProperties.NameForKey(key), key);
+        Assert.True(room.IsNew);
         Assert.True(Menu.gameHasStarted);
     });
 
@@ -87,7 +88,10 @@ public sealed class CustomRoomTests
         string[] keys = ["111111", "222222"];
         await Open(device);
         foreach (string key in keys)
-            await (await TestFriend.SignInFriend(device)).OpenRoom(RoomProperties.NameForKey(key), key);
+        {
+            var host = await TestFriend.SignInFriend(device);
+            await host.OpenRoom(RoomProperties.NameForKey(key), key);
+        }
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby && Menu.OpenRooms.Count == 2);
         await device.Press("joinRoom");                                         // the lowest one, which was there first
@@ -109,11 +113,13 @@ public sealed class CustomRoomTests
         await device.Until(static () => CurrentRoom != null);
         TestFriend[] both = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
         await Task.WhenAll(both.Select(friend => friend.Enter(JoinMethod.Join, CurrentRoom)));
-        var wish = new Properties { { PlayerProperties.WantedSide, 2 },
-            { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } };
+        var wish = new Properties
+        {
+            { PlayerProperties.WantedSide, 2 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
+        };
         await Task.WhenAll(both.Select(friend => friend.Write(CurrentRoom!, wish, isAboutPlayer: true)));
-        await device.Until(static () => Game.Navigator.Room!.Players.Select(static player =>
-            player.Properties.Get(PlayerProperties.Side, -1)).Order()
+        await device.Until(static () => Game.Navigator.Room!.Players
+            .Select(static player => player.Properties.Get(PlayerProperties.Side, -1)).Order()
             .SequenceEqual([0, 1, 2]));
     });
 
@@ -132,12 +138,13 @@ public sealed class CustomRoomTests
     [Fact]
     public void Room_chat_hides_messages_from_players_whom_the_reader_has_blocked() => TestDevice.Play(async device =>
     {
-        var (host, other) = (await JoinSomebody(device), await TestFriend.SignInFriend(device));
+        var host = await JoinSomebody(device);
+        var other = await TestFriend.SignInFriend(device);
         await device.Until(static () => CurrentRoom == "open");
         UserManager.Instance.friendBlockList.Add(host.Id);
         await other.Enter(JoinMethod.Join, "open");
-        foreach (var (friend, words) in new[] { (host, "grr"), (other, "miau") })
-            await friend.Write("open", new() { { PlayerProperties.ChatText, words } }, isAboutPlayer: true);
+        await host.Write("open", new() { { PlayerProperties.ChatText, "grr" } }, isAboutPlayer: true);
+        await other.Write("open", new() { { PlayerProperties.ChatText, "miau" } }, isAboutPlayer: true);
         await device.Until(static () =>
             Menu.RoomTalk.Any(static line => line.EndsWith("miau", StringComparison.Ordinal)));
         Assert.Single(Menu.RoomTalk);
@@ -210,7 +217,11 @@ public sealed class CustomRoomTests
         choice.OnHeroSelection(wanted, isLock: false, playSound: false);
         await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == wanted);
         device.Show(new MainMenu());                                                 // as after a restart of the client
-        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.GetComponentInChildren<CharacterSelectionManager>()?.CurrentHeroIndex == wanted);
+        await device.Until(() =>
+        {
+            var scene = device.Screen.App.Scenes.All[^1];
+            return scene.Root.GetComponentInChildren<CharacterSelectionManager>()?.CurrentHeroIndex == wanted;
+        }, "the hero is still chosen");
     });
 
     [Theory]

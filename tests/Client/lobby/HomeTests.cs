@@ -189,25 +189,28 @@ public sealed class HomeTests
     {
         var (friend, user) = await device.AddFriend();
         // The player comes from the tutorial match.
-        (CurrentUser.isCompletedNoviceGuidanceGame, CurrentUser.isCompletedNoviceGuidance) = (true, false);
+        CurrentUser.isCompletedNoviceGuidanceGame = true;
+        CurrentUser.isCompletedNoviceGuidance = false;
         device.Show(new MainMenu());
         await device.Until(() => device.Screen.App.Stage.Root.FindOrNull("chatBtn") != null
             && LoginManager.PlayerLoaded.IsCompleted);
-        Task SendPresence(string key, string value) =>
-            friend.Request(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
-
-        foreach (string nonsense in (string[])["", "room", $"room/{CurrentUser.ObjectId}",
-            $"room/{CurrentUser.ObjectId}/99",
-            $"room/{CurrentUser.ObjectId}/x", "room/somebody/0", $"/{CurrentUser.ObjectId}/0"])
-            await SendPresence("inviteable", nonsense);
+        string[] invalid =
+        [
+            "", "room", $"room/{CurrentUser.ObjectId}", $"room/{CurrentUser.ObjectId}/99",
+            $"room/{CurrentUser.ObjectId}/x", "room/somebody/0", $"/{CurrentUser.ObjectId}/0"
+        ];
+        foreach (string invitation in invalid) await SendPresence("inviteable", invitation);
         await SendPresence("declined", CurrentUser.ObjectId);
         await device.Until(() => device.HasRead("现在来不了"));
         Assert.Null(device.Screen.App.Stage.Root.FindOrNull("invitation"));
         await SendPresence("inviteable", $"room/{CurrentUser.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
-        await Wait.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single()
-            .RichPresence?.GetValueOrDefault("declined") == user.Id);
+        await Wait.Until(async () =>
+        {
+            var player = (await friend.Request(new ListFriends(0, 1))).Single();
+            return player.RichPresence?.GetValueOrDefault("declined") == user.Id;
+        });
 
         Panel.GetOrCreate(device.Screen.App.Scenes.All[0], "friends")!.Open();
         await SendPresence("delete", CurrentUser.ObjectId);
@@ -216,6 +219,9 @@ public sealed class HomeTests
         await stranger.Request(new AskFriendship(Id: CurrentUser.ObjectId));
         await device.Until(() => device.IsShown("friendsRequestRedDot"));
         Assert.Empty(await friend.Request(new ListFriends(0, 100)));
+
+        Task SendPresence(string key, string value) =>
+            friend.Request(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
     });
 
     [Fact]
@@ -254,8 +260,9 @@ public sealed class HomeTests
         foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线", "Taken"])
         {
             await Rename(refused);
-            Assert.Equal((before, true, true), (CurrentUser.UserName, NewNameView.GetOrCreate(home).IsShown,
-                device.Screen.App.Keys.IsTyping));
+            Assert.Equal(before, CurrentUser.UserName);
+            Assert.True(NewNameView.GetOrCreate(home).IsShown);
+            Assert.True(device.Screen.App.Keys.IsTyping);
             device.Tap("nameCancel");
         }
         foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
@@ -266,15 +273,20 @@ public sealed class HomeTests
             device.Tap("confirmLabel");
             await device.Until(() => home.Root.Find<Widget>("NameText").Text == name);
             await TapDataStorage.Instance.WaitForWrites();
-            Assert.Equal(vouchers -= costs, await TapDataStorage.Instance.GetVoucher());
+            vouchers -= costs;
+            Assert.Equal(vouchers, await TapDataStorage.Instance.GetVoucher());
             FriendRecord[] found = [];
-            await Wait.Until(async () => (found = (await TapFriendsAPI.Instance.SearchUserByName(name))!).Length > 0);
+            await Wait.Until(async () =>
+            {
+                found = (await TapFriendsAPI.Instance.SearchUserByName(name))!;
+                return found.Length > 0;
+            });
             Assert.Equal(CurrentUser.ObjectId, Assert.Single(found).User.Id);
             device.Screen.Run(.1f, .05f);
         }
         device.Screen.App.Stage.Tap(ranked.Children[0]);
-        await device.Until(() => Panel.GetOrCreate<PlayerDetails>(home).Widgets.Find<Widget>("cardNameTxt")
-            .Text == "Tom");
+        var card = Panel.GetOrCreate<PlayerDetails>(home).Widgets;
+        await device.Until(() => card.Find<Widget>("cardNameTxt").Text == "Tom");
         Panel.CloseAll(home);
 
         // The client exits as soon as the player has paid. They get the name anyway.
@@ -283,11 +295,14 @@ public sealed class HomeTests
         device.Tap("confirmLabel");
         await device.Until(() => device.IsOffline);
         device.RestoreConnection();
-        Row? account = null;
+        Account? account = null;
         // the server may still be busy with it
-        await Wait.Until(async () => (account = await TapDataStorage.Instance.GetUserData())?.As<Account>()
-            .userName == "Pinky");
-        Assert.Equal(vouchers - 99, account!.As<Account>().voucher);
+        await Wait.Until(async () =>
+        {
+            account = (await TapDataStorage.Instance.GetUserData())?.As<Account>();
+            return account?.userName == "Pinky";
+        });
+        Assert.Equal(vouchers - 99, account!.voucher);
 
         async Task Rename(string name)
         {

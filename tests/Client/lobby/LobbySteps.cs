@@ -40,8 +40,8 @@ static class LobbySteps
     {
         var friend = await TestFriend.SignInFriend(device, played);
         var home = Game.Navigator.Room!;
-        Assert.Equal((int)JoinFailure.GameClosed,
-            (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(JoinMethod.Join, home.Name))).Code);
+        var error = await Assert.ThrowsAsync<CloudException>(() => friend.Enter(JoinMethod.Join, home.Name));
+        Assert.Equal((int)JoinFailure.GameClosed, error.Code);
         home.SetProperties(new() { { RoomProperties.Invited, [friend.Id] } });
         await device.Until(() => friend.CanEnter(home.Name));
         return friend;
@@ -98,7 +98,7 @@ static class LobbySteps
     {
         var old = new Relay(new MatchRules());
         for (int tick = 0; tick < 900; tick++) old.Close();
-        app.Scenes.Load(new GameScene(new ReplaySession(GameData.Content.NewMatch(GameData.Content.NewConfig()),
-            old.Log)));
+        var match = GameData.Content.NewMatch(GameData.Content.NewConfig());
+        app.Scenes.Load(new GameScene(new ReplaySession(match, old.Log)));
     }
 }

@@ -96,17 +96,16 @@ public sealed class MatchEntryTests
     public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {
         var (home, _, _) = await Search(device);
-        bool IsSearching() => CurrentRoom == home;
         foreach (var elsewhere in (Action<App>[])[LayoutEditorSession.Begin, ChooseLanguage, OpenReplay])
         {
             elsewhere(device.Screen.App);
             device.Screen.Run(.2f, .05f);
             Assert.Null(MenuManager.Instance);
             UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-            await device.Until(IsSearching);
+            await device.Until(() => CurrentRoom == home);
             device.Show(new MainMenu());
-            await device.Until(() => IsSearching() && Menu is { isMatching: true, PopUp.IsShown: true,
-                Page: MenuPage.TeamRoom });
+            await device.Until(() => CurrentRoom == home
+                && Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
         }
     });
 
@@ -140,12 +139,14 @@ public sealed class MatchEntryTests
     {
         var (home, room, friend) = await Search(device);
         await friend.Leave(home, comesBack: true);
-        TestFriend[] strangers = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
-            await TestFriend.SignInFriend(device),
-            await TestFriend.SignInFriend(device)];
+        TestFriend[] strangers =
+        [
+            await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
+            await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)
+        ];
         string[] homes = await Task.WhenAll(strangers.Select(static stranger => stranger.Search()));
-        await device.Until(() => strangers[0].HasReceived(homes[0],
-            properties => properties.Get(RoomProperties.Match) == room));
+        await device.Until(() =>
+            strangers[0].HasReceived(homes[0], properties => properties.Get(RoomProperties.Match) == room));
         Assert.True(Menu.isMatching);
         await friend.Enter(JoinMethod.Rejoin, home);
         Assert.NotEqual(room, await FindSearchRoom(device, friend.Id));
@@ -206,8 +207,11 @@ public sealed class MatchEntryTests
     [Fact]
     public void Ladder_search_warns_the_player_first_if_too_few_players_are_online() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer((Account account) => (account.cash, account.unlockHero) =
-            (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        await device.GivePlayer((Account account) =>
+        {
+            account.cash = 100;
+            account.unlockHero = "abcdef".ToDictionary(static hero => $"{hero}", static _ => true);
+        });
         await Open(device);
         Menu.LadderMatching();
         await device.Until(() => device.IsShown("confirmLabel"));
@@ -242,13 +246,19 @@ public sealed class MatchEntryTests
         TestDevice.Play(async device =>
     {
         await Gather(device);
-        await device.Server.ChangeRow(CurrentUser.ObjectId, Suspension.Class,
-            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
-                ["suspensionCount"] = 31 });
+        await Suspend(device, CurrentUser.ObjectId, seconds: 3600, count: 31);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.IsShown("suspension"));
         Assert.False(device.HasRead(ErrorTexts.IsBusy));
     });
+
+    /// <param name="count">how often the player has been suspended, including this time</param>
+    static Task Suspend(TestDevice device, string accountId, int seconds, int count)
+    {
+        long end = DateTimeUtil.GetBeiJingSecondsTimestamp() + seconds;
+        return device.Server.ChangeRow(accountId, Suspension.Class,
+            new() { ["endSuspensionTime"] = $"{end}", ["suspensionCount"] = count });
+    }
 
     /// <summary>The idle player entered the search room first and does nothing more.</summary>
     [Fact]

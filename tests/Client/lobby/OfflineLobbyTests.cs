@@ -43,8 +43,7 @@ public sealed class OfflineLobbyTests
     {
         var pressed = new SortedSet<string>(StringComparer.Ordinal);
         var (connection, friend) = await device.AddFriend();
-        await connection.Request(new SetPresence(Online: true,
-            Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
+        await connection.Request(new SetPresence(true, new() { ["appVersion"] = MenuManager.matchVersion }));
         var invitedFriend = await TestFriend.SignInFriend(device);
         string room = await Gather(device);
         CurrentUser.recentlyInfos.Add(new(new(invitedFriend.Id, "met", "", "", "", false), true, null));
@@ -97,8 +96,9 @@ public sealed class OfflineLobbyTests
         device.IsOffline = true;
         foreach (var friend in friends)                                  // one before the client notices, and one after
         {
-            Assert.True(Menu.Team.Invite(new(new(friend.Id, "friend", "", "", "", false), true,
-                new() { ["appVersion"] = MenuManager.matchVersion })));
+            var user = new User(friend.Id, "friend", "", "", "", false);
+            bool isInvited = Menu.Team.Invite(new(user, true, new() { ["appVersion"] = MenuManager.matchVersion }));
+            Assert.True(isInvited);
             await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
         }
         device.IsOffline = false;
@@ -218,7 +218,8 @@ public sealed class OfflineLobbyTests
         await Open(device);
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
-        string room = CurrentRoom!, face = CurrentUser.Avatar;
+        string room = CurrentRoom!;
+        string avatar = CurrentUser.Avatar;
         device.Screen.App.Preferences.Save();
         await device.Restart(isOffline: true, play: async device =>
         {
@@ -236,13 +237,19 @@ public sealed class OfflineLobbyTests
             await device.Until(() => RunningMatches.Current != null && CurrentRoom == room);
             var home = device.Screen.App.Scenes.Find<MainMenu>()!.Root;
             await device.Until(() =>
-                home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == face
+                home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == avatar
                 && home.Find<ScrollList>("friendStateContent").Count == 1
                 && home.GetComponent<Client.Ranks.Rankings>()!.AreKnown);
-            await friend.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key,
-                [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0" }));
-            await device.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single()
-                .RichPresence?.ContainsKey("declined") == true);
+            await friend.Request(new SetPresence(true, new()
+            {
+                ["opType"] = Invitation.Key,
+                [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0"
+            }));
+            await device.Until(async () =>
+            {
+                var player = (await friend.Request(new ListFriends(0, 1))).Single();
+                return player.RichPresence?.ContainsKey("declined") == true;
+            });
         });
     });
 }

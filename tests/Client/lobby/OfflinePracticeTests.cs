@@ -40,8 +40,9 @@ public sealed class OfflinePracticeTests
         question.Visible = true;                                    // any other question may appear down there
         device.Press(Key.Escape);
         var stage = device.Screen.App.Stage;
-        foreach (var phase in (TouchPhase[])[TouchPhase.Down, TouchPhase.Up])
-            stage.Pointer(0, phase, question.Find("cancelLabel").Bounds.Middle * stage.PixelsPerUnit);
+        var button = question.Find("cancelLabel").Bounds.Middle * stage.PixelsPerUnit;
+        stage.Pointer(0, TouchPhase.Down, button);
+        stage.Pointer(0, TouchPhase.Up, button);
         Assert.False(device.Screen.App.IsClosing);
     });
 
@@ -55,8 +56,8 @@ public sealed class OfflinePracticeTests
         device.IsOffline = false;
         await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted);      // the client tries again by itself
         device.Screen.Run(5, .1f);
-        Assert.Equal((practice, true), (RunningMatches.Current,
-            Panel.FindOrNull(home, "shop") is not { IsOpen: true }));
+        Assert.Equal(practice, RunningMatches.Current);
+        Assert.False(Panel.FindOrNull(home, "shop") is { IsOpen: true });
     });
 
     [Fact]

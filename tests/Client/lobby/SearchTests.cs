@@ -17,8 +17,8 @@ public sealed class SearchTests
     {
         var statistics = new MatchData { totalField = played, level = level, winRepeatedly = row };
         MatchLevel.AddMatch(statistics, isWon);
-        Assert.Equal((newLevel, newRow, 1), (statistics.level, statistics.winRepeatedly,
-            isWon ? statistics.win : statistics.fail));
+        Assert.Equal((newLevel, newRow), (statistics.level, statistics.winRepeatedly));
+        Assert.Equal(1, isWon ? statistics.win : statistics.fail);
     }
 
     [Fact]
@@ -29,10 +29,10 @@ public sealed class SearchTests
         await device.Until(() => device.IsShown("tipTxt_0"));
         await device.Until(() =>
         {
-            ((IRoomListener)GameLobby.Instance).OnLobbyStatisticsUpdate([new("",
-                SearchProgress.MaxHiddenPlayerCount + 1, 1)]);
+            IRoomListener lobby = GameLobby.Instance;
+            lobby.OnLobbyStatisticsUpdate([new("", SearchProgress.MaxHiddenPlayerCount + 1, 1)]);
             return device.Screen.App.Stage.Root.Find<Widget>("tipTxt_0").Text.EndsWith("151", StringComparison.Ordinal);
-        });
+        }, "the number of players is shown");
     });
 
     /// <summary>
@@ -47,9 +47,10 @@ public sealed class SearchTests
         foreach (string player in (string[])["mia", "ben"])
         {
             currentUser.ObjectId = player;
-            new RoomNavigator(() => MatchOf(player), null!, null!,
-                null!) { Here = new(MatchOf(player).DestinationKey, "room of " + player) }.Save(test.App.Preferences,
-                MatchOf(player));
+            var match = MatchOf(player);
+            var navigator = new RoomNavigator(() => match, null!, null!, null!)
+                { Here = new(match.DestinationKey, "room of " + player) };
+            navigator.Save(test.App.Preferences, match);
         }
         GameLobby.Instance.Open(test.App);
         foreach (string player in (string[])["mia", "ben"])

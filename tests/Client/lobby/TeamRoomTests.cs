@@ -26,19 +26,9 @@ public sealed class TeamRoomTests
         TestDevice.Play(async device =>
     {
         var (connection, user) = await device.AddFriend();
-        await connection.Request(new SetPresence(Online: true,
-            Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
+        await connection.Request(new SetPresence(true, new() { ["appVersion"] = MenuManager.matchVersion }));
         var friend = new TestFriend(connection, user);
         string room = await Gather(device);
-        async Task<bool> IsInvited() => (await connection.Request(new ListFriends(0, 1))).Single()
-            .RichPresence?.ContainsKey(Invitation.Key) == true;
-        // On a slow server, the invitation may expire before the friend receives it. Then the friend is invited again.
-        Task Invite() => device.Until(() =>
-        {
-            if (!Menu.Team.HasInvited(user.Id) && TapFriendsAPI.Instance.GetFriendInfo(user.Id) is { RichPresence: not null } known) Menu.Team.Invite(known);
-            return IsInvited();
-        });
-
         await Invite();
         device.Screen.Run(31, 1);
         await device.Until(async () => !await IsInvited());
@@ -46,9 +36,26 @@ public sealed class TeamRoomTests
         await device.Until(() => friend.CanEnter(room));
         await device.Until(async () => !await IsInvited());
         await friend.Leave(room);
-        await connection.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key,
-            [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0" }));
+        await connection.Request(new SetPresence(true, new()
+        {
+            ["opType"] = Invitation.Key,
+            [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0"
+        }));
         await device.Until(() => device.IsShown("invitation"));
+
+        // On a slow server, the invitation may expire before the friend receives it. Then the friend is invited again.
+        Task Invite() => device.Until(() =>
+        {
+            var known = TapFriendsAPI.Instance.GetFriendInfo(user.Id);
+            if (!Menu.Team.HasInvited(user.Id) && known is { RichPresence: not null }) Menu.Team.Invite(known);
+            return IsInvited();
+        }, "the friend is invited");
+
+        async Task<bool> IsInvited()
+        {
+            var player = (await connection.Request(new ListFriends(0, 1))).Single();
+            return player.RichPresence?.ContainsKey(Invitation.Key) == true;
+        }
     });
 
     /// <summary>Two seats are free, and the player doesn't know which friends have time.</summary>
@@ -63,9 +70,9 @@ public sealed class TeamRoomTests
         await device.Until(async () =>
         {
             InviteAll();                                    // on a slow server, the invitations may have expired by now
-            var said = (await friends[0].Connection.Request(new ListFriends(0, 1))).Single().RichPresence;
+            var presence = (await friends[0].Connection.Request(new ListFriends(0, 1))).Single().RichPresence;
             return Array.TrueForAll(friends,
-                friend => Invitation.Read(said).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
+                friend => Invitation.Read(presence).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
         });
 
         void InviteAll()
@@ -113,10 +120,11 @@ public sealed class TeamRoomTests
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         await device.Until(() => device.IsShown("refuseBtn"));
-        var declines = await friend.Decline((await friend.GetState(home)).Properties.Get(RoomProperties.Match));
+        var room = await friend.GetState(home);
+        var keepConnection = await friend.Decline(room.Properties.Get(RoomProperties.Match));
         await device.Until(() =>
         {
-            declines();
+            keepConnection();
             return device.HasRead("没来参加对局");
         });
         Assert.Equal(0, CurrentUser.SuspensionTime);
@@ -135,8 +143,11 @@ public sealed class TeamRoomTests
         device.Screen.App.Stage.Root.GetComponentInChildren<LanguageView>()!.OnChangeActive();
         PopUpUI.GetOrCreate(scene).ShowPopUp("", "?", "yes", "no");
         NewNameView.GetOrCreate(scene).Show("", "code", static _ => { });
-        await connection.Request(new SetPresence(true, new() { ["opType"] = "inviteable",
-            ["inviteable"] = $"theirs/{CurrentUser.ObjectId}/0" }));
+        await connection.Request(new SetPresence(true, new()
+        {
+            ["opType"] = "inviteable",
+            ["inviteable"] = $"theirs/{CurrentUser.ObjectId}/0"
+        }));
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(scene.Root.Find("invitation").Find("confirmLabel"));
         await device.Until(static () => CurrentRoom == "theirs");
@@ -165,8 +176,11 @@ public sealed class TeamRoomTests
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
         // Fails if the room covers the dialog.
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
-        await device.Until(async () => (await connection.Request(new ListFriends(0, 1))).Single()
-            .RichPresence?.ContainsKey("declined") == true);
+        await device.Until(async () =>
+        {
+            var player = (await connection.Request(new ListFriends(0, 1))).Single();
+            return player.RichPresence?.ContainsKey("declined") == true;
+        });
     });
 
     [Fact]
@@ -194,8 +208,8 @@ public sealed class TeamRoomTests
                 { RoomProperties.SearchingPlayers, [host.Id, accountId] }, { RoomProperties.SearchLeader, host.Id } },
                 "开始匹配了", static () => Menu.isMatching),
             (new() { { RoomProperties.KickedPlayers, [host.Id, accountId] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
-            (new() { { RoomProperties.Match, "match" }, { RoomProperties.SearchingPlayers, [host.Id] } }, "该房间已开始游戏",
-                IsHome),
+            (new() { { RoomProperties.Match, "match" }, { RoomProperties.SearchingPlayers, [host.Id] } },
+                "该房间已开始游戏", IsHome),
             (null, "该房间已解散", IsHome)
         };
         for (int i = 0; i < cases.Length; i++)

@@ -49,8 +49,7 @@ sealed class TestFriend(Connection connection, User user)
         Properties = new()
         {
             { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.Channel, 0 },
-            { RoomProperties.AccessCode, key },
-            { RoomProperties.Version, MenuManager.matchVersion },
+            { RoomProperties.AccessCode, key }, { RoomProperties.Version, MenuManager.matchVersion },
             { RoomProperties.HasStarted, false }, { RoomProperties.HasBots, true }
         },
         LobbyProperties = RoomProperties.ListedProperties
@@ -124,7 +123,8 @@ sealed class TestFriend(Connection connection, User user)
     {
         await turn.WaitAsync();
         await connection.Request(new LeaveRoom(Guest, room, comesBack));
-        (connectionNumber, currentRoom) = (connectionNumber + 1, null);
+        connectionNumber++;
+        currentRoom = null;
         turn.Release();
     }
 
@@ -141,7 +141,9 @@ sealed class TestFriend(Connection connection, User user)
     /// Returns the players in the friend's current room. A request with an old number changes nothing and returns the
     /// room's current state.
     /// </summary>
-    public async Task<string[]> GetPlayers(string room) =>
-        [.. (await connection.Request(new JoinRoom(Guest, 0, JoinMethod.Join, room))).Players.Select(static player =>
-            player.UserId)];
+    public async Task<string[]> GetPlayers(string room)
+    {
+        var state = await connection.Request(new JoinRoom(Guest, 0, JoinMethod.Join, room));
+        return [.. state.Players.Select(static player => player.UserId)];
+    }
 }

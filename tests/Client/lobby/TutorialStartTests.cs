@@ -16,8 +16,8 @@ public sealed class TutorialStartTests
         TutorialStarter.IsOffered = true;
         device.Show(new MainMenu());
         device.Screen.Run(2, 1 / 30f);
-        Assert.Equal((MatchModeType.NoviceGuidance, 1),
-            (MatchSimulation.ModeType, MatchSimulation.Verified!.Config.TeamSize));
+        Assert.Equal(MatchModeType.NoviceGuidance, MatchSimulation.ModeType);
+        Assert.Equal(1, MatchSimulation.Verified!.Config.TeamSize);
 
         device.Screen.Run(6, 1 / 30f);
         LocalInputNew.SendCommand(new NoviceGuidanceCommand());

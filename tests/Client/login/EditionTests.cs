@@ -9,22 +9,26 @@ namespace Velmora.Client.Tests.Login;
 [Trait("Needs", "server")]
 public sealed class EditionTests
 {
-    static readonly Edition shipped = Cloud.Edition,
-        domestic = shipped with { UsePlatformSdk = true, HasStandIns = true,
-            PrivacyPage = "https://cats.example/privacy",
-            Oru = new("", 7, "0123456789abcdef0123456789abcdef") },
-        global = domestic with { Region = "global" },
-            withRegions = global with { Rooms = global.Rooms with { HasRegions = true } };
+    static readonly Edition shipped = Cloud.Edition;
+    static readonly Edition domestic = shipped with
+    {
+        UsePlatformSdk = true,
+        HasStandIns = true,
+        PrivacyPage = "https://cats.example/privacy",
+        Oru = new("", 7, "0123456789abcdef0123456789abcdef")
+    };
+    static readonly Edition global = domestic with { Region = "global" };
+    static readonly Edition withRegions = global with { Rooms = global.Rooms with { HasRegions = true } };
 
     static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>A play-time service whose decisions the test makes.</summary>
     sealed class TestKit : IPlayTimeKit
     {
-        public Action<int, string>? Hear;
+        public Action<int, string>? Decide;
         public readonly List<string> Calls = [];
         public int AgeRange { get; set; } = 18;
-        public void Init(StorePlatformSettings store, Action<int, string> hear) => Hear = hear;
+        public void Init(StorePlatformSettings store, Action<int, string> callback) => Decide = callback;
         public void Startup(string userId) => Calls.Add(userId);
         public void EnterGame() => Calls.Add("enter");
         public void LeaveGame() => Calls.Add("leave");
@@ -71,11 +75,12 @@ public sealed class EditionTests
     {
         await GoHome(device);
         Assert.Equal((true, 100000), (CurrentUser.isTestUsers, CurrentUser.Coin));
-        string tester = CurrentUser.ObjectId, cat = CurrentUser.herosPrice.Keys.First();
-        // A hero that has been added to the shop since the last visit.
-        await device.GivePlayer<Account>(account => account.unlockHero.Remove(cat));
+        string tester = CurrentUser.ObjectId;
+        string hero = CurrentUser.herosPrice.Keys.First();
+        // The hero has been added to the shop since the last visit.
+        await device.GivePlayer<Account>(account => account.unlockHero.Remove(hero));
         Assert.True(await LoginManager.Instance!.TryAgain());
-        Assert.True(CurrentUser.unlockHero[cat]);
+        Assert.True(CurrentUser.unlockHero[hero]);
         await device.SignIn.SignOut();
         Assert.False(await device.SignIn.Resume());                       // other builds don't use the testers' account
         Assert.True(await device.SignIn.Resume(isTestUser: true));
@@ -104,17 +109,17 @@ public sealed class EditionTests
             await device.Until(() => kit.Calls.Count > 0);
             Assert.Equal(CurrentUser.ObjectId, kit.Calls[0]);
 
-            kit.Hear!(PlayTime.MayNotPlay, "");
+            kit.Decide!(PlayTime.MayNotPlay, "");
             device.Screen.Run(.2f, .05f);
             Assert.Equal((false, false), (device.IsShown("startButton"), device.IsShown("tapLogin")));
             kit.AgeRange = 7;
-            kit.Hear(PlayTime.MayPlay, "");
+            kit.Decide(PlayTime.MayPlay, "");
             device.Screen.Run(.1f, .05f);
             device.Press(Key.Escape);
             Assert.True(device.IsShown("confirmLabel") && !device.Screen.App.IsClosing);
             device.Tap("confirmLabel");                                      // chooses another account
             await device.Until(() => device.IsShown("tapLogin"));
-            kit.Hear(PlayTime.MayPlay, "");                                  // too late, nobody is signed in
+            kit.Decide(PlayTime.MayPlay, "");                                  // too late, nobody is signed in
             device.Tap("cancelLabel");
             await device.Until(() => device.Screen.App.IsClosing);
         });
@@ -123,26 +128,29 @@ public sealed class EditionTests
         In(domestic, async device =>
         {
             var about = new List<object>();
-            Analytics.Track = (name, properties) => about.AddRange(name == "#user" ? [properties["#user_id"]] : []);
+            Analytics.Track = (name, properties) =>
+            {
+                if (name == "#user") about.Add(properties["#user_id"]);
+            };
             device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
             await device.Until(() => device.IsShown("tapLogin"));
             device.Tap("tapLogin");
             await device.Until(() => CurrentUser.ObjectId.Length > 0 && kit.Calls[^1] == CurrentUser.ObjectId);
-            kit.Hear!(PlayTime.MayPlay, "");
+            kit.Decide!(PlayTime.MayPlay, "");
             await GoHome(device);
             Assert.Equal([CurrentUser.ObjectId], about);
             var record = LoginManager.PlayerLoaded;
-            kit.Hear(PlayTime.MayPlay, "");                          // the service repeats its decision during the game
+            kit.Decide(PlayTime.MayPlay, "");                        // the service repeats its decision during the game
             Assert.Same(record, LoginManager.PlayerLoaded);
-            Assert.Equal(["biscuit", "mittens"],
-                (await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2))!.Select(static friend => friend.Name));
-            Assert.Equal("pepper", Assert.Single((await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2))!)
-                .Name);
+            var firstPage = await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2);
+            var secondPage = await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2);
+            Assert.Equal(["biscuit", "mittens"], firstPage!.Select(static friend => friend.Name));
+            Assert.Equal(["pepper"], secondPage!.Select(static friend => friend.Name));
 
-            kit.Hear(PlayTime.Switches, "");
+            kit.Decide(PlayTime.Switches, "");
             await device.Until(() => device.IsShown("tapLogin"));
             Assert.Equal("", CurrentUser.ObjectId);
-            kit.Hear(PlayTime.TimeIsUp, "");
+            kit.Decide(PlayTime.TimeIsUp, "");
             await device.Until(() => device.Screen.App.IsClosing);
             Assert.Equal("", about[^1]);
         });
@@ -155,16 +163,16 @@ public sealed class EditionTests
         await device.Until(() => device.IsShown("tapLogin"));
         device.Disruption = Disruption.Refuse("", CloudError.Outdated);
         device.Tap("tapLogin");
-        var said = PopUpUI.GetOrCreate(device.Screen.App.Scenes.All[^1]);
-        await device.Until(() => said.IsShown && said.Node.Find<Widget>("message").Text == ErrorTexts.Outdated);
+        var dialog = PopUpUI.GetOrCreate(device.Screen.App.Scenes.All[^1]);
+        await device.Until(() => dialog.IsShown && dialog.Node.Find<Widget>("message").Text == ErrorTexts.Outdated);
     });
 
     [Fact]
     public void Nearest_region_is_used_until_the_player_chooses_one() => In(withRegions, async device =>
     {
         await device.Until(() => device.IsShown("googleLogin") && CurrentUser.FixedRegion == "asia");
-        Assert.Equal((true, false, false), (device.IsShown("tapLogin"), device.IsShown("qqLogin"),
-            device.IsShown("AgeIcon")));
+        Assert.True(device.IsShown("tapLogin"));
+        Assert.Equal((false, false), (device.IsShown("qqLogin"), device.IsShown("AgeIcon")));
         device.Tap("googleLogin");
         device.Type("nameInput", "ABCDEFGHIJKLMNOP");
         device.Tap("nameConfirm");
@@ -172,9 +180,9 @@ public sealed class EditionTests
         Assert.Equal("ABCDEFGHIJKL", CurrentUser.UserName);                          // the maximum width of a name
         device.Tap("regionServer");
         device.Tap("serverButton3");
-        Assert.Equal(("us", "us", "北美区"),
-            (CurrentUser.FixedRegion, device.Screen.App.Preferences.GetText("last-fixedRegion"),
-                device.Screen.App.Stage.Root.Find<Widget>("regionText").Text));
+        Assert.Equal("us", CurrentUser.FixedRegion);
+        Assert.Equal("us", device.Screen.App.Preferences.GetText("last-fixedRegion"));
+        Assert.Equal("北美区", device.Screen.App.Stage.Root.Find<Widget>("regionText").Text);
         await GoHome(device);
         Assert.Equal("us", CurrentUser.FixedRegion);
     });
@@ -201,8 +209,8 @@ public sealed class EditionTests
         device.Tap("tapLogin");
         await device.Until(() => device.IsShown("connectMask"));
         device.Screen.Run(5.1f, .1f);
-        Assert.Equal((false, false, true), (device.IsShown("connectMask"), device.IsShown("fetchingServerMask"),
-            device.IsShown("serverSelectView")));
+        Assert.Equal((false, false), (device.IsShown("connectMask"), device.IsShown("fetchingServerMask")));
+        Assert.True(device.IsShown("serverSelectView"));
         device.Tap("close");
         device.Tap("startButton");
         device.Screen.Run(1, .1f);
@@ -258,8 +266,8 @@ public sealed class EditionTests
             """{ "userId": "a&mem_id=b#1", "token": "x+y &=%", "nickname": "橘子", "headPortraitUrl": "" }""");
         await GoHome(device);
         Assert.Equal(("橘子", true), (CurrentUser.UserName, RandomAvatarData.IsKnown(CurrentUser.Avatar)));
-        Assert.Equal(channel == "oru" ? ["1", "2"] : [], called.Where(call => call.StartsWith("SyncPlayerInfoOru"))
-            .Select(call => call.Split(' ')[^1]));
+        var synced = called.Where(call => call.StartsWith("SyncPlayerInfoOru")).Select(call => call.Split(' ')[^1]);
+        Assert.Equal(channel == "oru" ? ["1", "2"] : [], synced);
 
         called.Clear();
         await Publisher.HandleMessage(device.Screen.App, channel == "vesk" ? "OnLogoutVesk" : "OnLogoutOru", "");
@@ -285,8 +293,8 @@ public sealed class EditionTests
         await device.SignIn.WithNewAccount();
         string first = CurrentUser.ObjectId;
         device.SignIn.SaveStoreTokens("token", "key", first);
-        Assert.Equal(("token", "key", first), (CurrentUser.TapAuthAccessToken, CurrentUser.TapAuthMacKey,
-            CurrentUser.TapAuthOpenid));
+        Assert.Equal(("token", "key"), (CurrentUser.TapAuthAccessToken, CurrentUser.TapAuthMacKey));
+        Assert.Equal(first, CurrentUser.TapAuthOpenid);
         await device.SignIn.SignOut();
         await device.SignIn.WithNewAccount();
         Assert.Equal("", CurrentUser.TapAuthAccessToken + CurrentUser.TapAuthMacKey + CurrentUser.TapAuthOpenid);

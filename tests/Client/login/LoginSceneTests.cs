@@ -85,8 +85,8 @@ public sealed class LoginSceneTests
         foreach (string press in presses.Split(' '))
             if (press == "Escape")
             {
-                await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message")
-                    .Text.Contains("不认识你的账号"));
+                var scene = device.Screen.App.Scenes.All[^1];
+                await device.Until(() => scene.Root.Find<Widget>("message").Text.Contains("不认识你的账号"));
                 device.Press(Key.Escape);
                 Assert.Equal((false, false), (device.IsShown("message"), device.Screen.App.IsClosing));
             }
@@ -116,8 +116,9 @@ public sealed class LoginSceneTests
         await device.SignIn.SignOut();
         if (!isKnownThere) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
         var own = Cloud.Connection;
-        await using var connection = Cloud.Connection =
-            new(new Uri($"http://{Dns.GetHostName()}:{device.Server.Address.Port}"));
+        var address = new Uri($"http://{Dns.GetHostName()}:{device.Server.Address.Port}");
+        await using var connection = new Connection(address);
+        Cloud.Connection = connection;
         var entering = device.SignIn.WithDeviceAccount();
         await device.Until(() => entering.IsCompleted || device.SignIn.MoveQuestion != null);
         Assert.Null(device.SignIn.MoveQuestion);
@@ -131,14 +132,16 @@ public sealed class LoginSceneTests
         TestDevice.Run(async device =>
     {
         var own = Cloud.Connection;
-        await using var connection = Cloud.Connection = new(device.Server.Address, new("http://cats.invalid:27015"));
+        await using var connection = new Connection(device.Server.Address, new("http://cats.invalid:27015"));
+        Cloud.Connection = connection;
         await device.SignIn.WithDeviceAccount();
         await device.SignIn.SignOut();
         await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
         var entering = device.SignIn.WithDeviceAccount();
         await device.Until(() => device.SignIn.MoveQuestion != null);
         await device.SignIn.SignOut();
-        Assert.Equal(CloudError.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() => entering)).Code);
+        var error = await Assert.ThrowsAsync<CloudException>(() => entering);
+        Assert.Equal(CloudError.NotSignedIn, error.Code);
         Cloud.Connection = own;
     });
 
@@ -146,8 +149,7 @@ public sealed class LoginSceneTests
     public void Each_account_sees_only_its_own_data_and_the_log_contains_no_secrets() => TestDevice.Run(async device =>
     {
         var logged = new List<string>();
-        void CollectLine(LogKind kind, string text) => logged.Add(text);
-        Log.LineLogged += CollectLine;
+        Log.LineLogged += (_, text) => logged.Add(text);
         Assert.True(await device.Enter());
         var secrets = new List<string> { Cloud.Connection.SignedIn!.Session };
         await Cloud.Connection.Request(new BuyInTestShop("Product2"));
@@ -159,21 +161,25 @@ public sealed class LoginSceneTests
         var (friend, _) = await device.AddFriend();
         var chat = new ChatClient(friend);
         await chat.Open();
-        await chat.Send(await chat.GetOrCreateConversation(CurrentUser.ObjectId), "only for you");
+        var conversation = await chat.GetOrCreateConversation(CurrentUser.ObjectId);
+        await chat.Send(conversation, "only for you");
         string[] first = await See(device, friends: 1, lines: 1);
-        Assert.Equal(("70", "3", "50/500", "1", "1"), (first[1], first[3], first[4], first[5], first[6]));
+        Assert.Equal("70", first[1]);
+        Assert.Equal(["3", "50/500", "1", "1"], first[3..]);
 
         await LoginManager.Instance!.SignOut();
         await LoginManager.Instance.ThirdPartyLogin("Somebody", "token-of-somebody", "Somebody", "", "qq");
         Assert.True(await LoginManager.PlayerLoaded);
         secrets.AddRange([Cloud.Connection.SignedIn!.Session, "token-of-somebody"]);
-        Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], await See(device, friends: 0, lines: 0));
+        string[] second = await See(device, friends: 0, lines: 0);
+        Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], second);
 
         await LoginManager.Instance.SignOut();
         await device.SignIn.WithDeviceAccount(isOwn: true);
         Assert.True(await LoginManager.Instance.LoadPlayer());
         // Chat messages that were read aren't loaded again.
-        Assert.Equal(first[..^1], (await See(device, friends: 1, lines: 0))[..^1]);
+        string[] again = await See(device, friends: 1, lines: 0);
+        Assert.Equal(first[..^1], again[..^1]);
         Assert.NotEmpty(logged);
         Assert.DoesNotContain(logged, line => secrets.Exists(line.Contains));
     });
@@ -193,7 +199,10 @@ public sealed class LoginSceneTests
         int Count(string list) => chat.Widgets.Find<ScrollList>(list).Count;
         await device.Until(() => Count("friendContent") >= friends && Count("FriendChatScrollView") >= lines);
         device.Screen.Run(1, .1f);
-        return [Text("NameText"), Text("coinTxt"), Text("voucherTxt"), Text("PlayerLvlText"), Text("LevelNumText"),
-            $"{Count("friendContent")}", $"{Count("FriendChatScrollView")}"];
+        return
+        [
+            Text("NameText"), Text("coinTxt"), Text("voucherTxt"), Text("PlayerLvlText"), Text("LevelNumText"),
+            $"{Count("friendContent")}", $"{Count("FriendChatScrollView")}"
+        ];
     }
 }

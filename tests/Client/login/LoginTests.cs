@@ -14,8 +14,8 @@ public sealed class LoginTests
     [InlineData(true)]
     public void New_account_gets_its_rows_and_keeps_them(bool isUnreliable) => TestDevice.Play(async device =>
     {
-        Assert.Equal((false, 100, 400, true), (CurrentUser.isCompletedNoviceGuidanceGame, CurrentUser.CreditScore,
-            CurrentUser.LadderScore, CurrentUser.isRookie));
+        Assert.Equal((false, true), (CurrentUser.isCompletedNoviceGuidanceGame, CurrentUser.isRookie));
+        Assert.Equal((100, 400), (CurrentUser.CreditScore, CurrentUser.LadderScore));
         Assert.Equal(["传承页1", "传承页2", "传承页3"], CurrentUser.Heirlooms.inheritPageInfos.Select(HeirloomSets.NameOf));
         Assert.Equal(25, CurrentUser.qualifyingConfigData.Count);
         Assert.Contains(128, CurrentUser.heroVoucher.Values);
@@ -26,17 +26,19 @@ public sealed class LoginTests
         string accountId = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((accountId, 70, true, "1,2"), (CurrentUser.ObjectId, CurrentUser.Coin,
-            CurrentUser.isCompletedNoviceGuidanceGame,
-            CurrentUser.customLayout["stick"]));
+        Assert.Equal((accountId, 70), (CurrentUser.ObjectId, CurrentUser.Coin));
+        Assert.True(CurrentUser.isCompletedNoviceGuidanceGame);
+        Assert.Equal("1,2", CurrentUser.customLayout["stick"]);
 
-        var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class",
-            new { who = accountId });
-        string[] made =
-            [MatchStatistics.Class, SeasonPass.Class, Credit.Class, PlayerSettings.Class, HeirloomInventory.Class,
-                PlayerMail.Class,
-                PetInfo.Class, Experience.Class, DailyTaskProgress.Class, PrivacySettings.Class, Account.Class];
-        Assert.Equal(made, rows);
+        string[] classes = await device.Server.Sql<string>("""
+            select class from record where owner = @accountId and class not like '\_%' escape '\' order by class
+            """, new { accountId });
+        Assert.Equal(
+        [
+            MatchStatistics.Class, SeasonPass.Class, Credit.Class, PlayerSettings.Class, HeirloomInventory.Class,
+            PlayerMail.Class, PetInfo.Class, Experience.Class, DailyTaskProgress.Class, PrivacySettings.Class,
+            Account.Class
+        ], classes);
     }, isUnreliable);
 
     [Fact]
@@ -46,27 +48,30 @@ public sealed class LoginTests
         for (int i = 0; i < 2; i++)
         {
             Assert.True(await device.Enter());
-            var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
-            Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"],
-                mails!.Select(static mail => mail.As<PlayerMail>())
-                    .Select(static mail => $"{mail.title} {mail.rewardContent}")
-                    .OrderDescending(StringComparer.Ordinal));
+            var mails = (await TapDataStorage.Instance.GetMail(isNewMail: true))!
+                .Select(static mail => mail.As<PlayerMail>())
+                .Select(static mail => $"{mail.title} {mail.rewardContent}")
+                .OrderDescending(StringComparer.Ordinal);
+            Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"], mails);
             Assert.Equal(i == 1, CurrentUser.isChatAdministrators);
             await device.Server.RunCommand("give", CurrentUser.ShortId, "圣女_1", "给你");
-            foreach (string list in (string[])["helper", "helper"])
-                await device.Server.RunCommand(list, CurrentUser.UserName);
+            await device.Server.RunCommand("helper", CurrentUser.UserName);
+            await device.Server.RunCommand("helper", CurrentUser.UserName);
             await device.SignIn.SignOut();
         }
         await device.Server.RunCommand("helper", CurrentUser.UserName, "no");
         Assert.True(await device.Enter());
         Assert.False(CurrentUser.isChatAdministrators);
 
-        await device.Server.ChangeRow((await device.Server.Enter()).Item2.Id,
-            (PlayerProfile profile) => profile.nickname = CurrentUser.UserName);
-        foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"],
-            ["give", CurrentUser.ShortId, "圣女_99", "x"],
-            ["helper", CurrentUser.UserName], ["code", "A", "many"], ["dance"]])
-            await Assert.ThrowsAsync<FormatException>(() => device.Server.RunCommand(wrong));
+        var (_, namesake) = await device.Server.Enter();
+        await device.Server.ChangeRow(namesake.Id, (PlayerProfile profile) => profile.nickname = CurrentUser.UserName);
+        string[][] invalid =
+        [
+            ["give", "nobody", "5", "x"], ["give", CurrentUser.ShortId, "圣女_99", "x"],
+            ["helper", CurrentUser.UserName], ["code", "A", "many"], ["dance"]
+        ];
+        foreach (string[] command in invalid)
+            await Assert.ThrowsAsync<FormatException>(() => device.Server.RunCommand(command));
     });
 
     [Fact]
@@ -90,8 +95,11 @@ public sealed class LoginTests
         TestDevice.Play(async device =>
     {
         await device.GivePlayer<HeirloomInventory>(static inventory => inventory.infos = [new() { id = 7, level = 3 }]);
-        await device.GivePlayer((MatchStatistics battles) => (battles.totalField, battles.matchData) =
-            (90, new() { totalField = 90 }));
+        await device.GivePlayer((MatchStatistics battles) =>
+        {
+            battles.totalField = 90;
+            battles.matchData = new() { totalField = 90 };
+        });
         string first = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
         for (int i = 0; i < 2; i++)
@@ -103,12 +111,14 @@ public sealed class LoginTests
             await device.SignIn.WithNewAccount();
             Assert.True(await device.Enter());
             await late;
-            Assert.Equal((0, 0, 0), (CurrentUser.Heirlooms.infos.Count, CurrentUser.totalField,
-                CurrentUser.matchData.totalField));
+            Assert.Empty(CurrentUser.Heirlooms.infos);
+            Assert.Equal((0, 0), (CurrentUser.totalField, CurrentUser.matchData.totalField));
             await device.SignIn.SignOut();
         }
-        Assert.Equal("1", (await device.Server.Sql<string>("select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first",
-            new { first })).Single());
+        string[] count = await device.Server.Sql<string>("""
+            select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first
+            """, new { first });
+        Assert.Equal(["1"], count);
     });
 
     [Theory]
@@ -132,9 +142,11 @@ public sealed class LoginTests
             await late.End();
         }
         await first;
-        Assert.Equal(slow != nameof(LoadPlayer) ? ("", 400, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false),
-            (CurrentUser.ObjectId, CurrentUser.LadderScore, login.HasFailed));
+        bool isSignedInAgain = slow == nameof(LoadPlayer);
+        Assert.Equal(isSignedInAgain, CurrentUser.ObjectId != "");
         Assert.Equal(CurrentUser.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
+        Assert.Equal(isSignedInAgain ? 437 : 400, CurrentUser.LadderScore);
+        Assert.False(login.HasFailed);
     });
 
     [Fact]
@@ -151,8 +163,9 @@ public sealed class LoginTests
         Assert.False(await device.Enter());
         var home = new MainMenu();
         device.Show(home);
-        await device.Until(() => PopUpUI.GetOrCreate(home) is { IsShown: true, Node: var question }
-            && question.Find<Widget>("message").Text == ErrorTexts.OtherName);
+        var question = PopUpUI.GetOrCreate(home);
+        await device.Until(() =>
+            question.IsShown && question.Node.Find<Widget>("message").Text == ErrorTexts.OtherName);
     });
 
     /// <summary>Many players at the same IP address came first. The player doesn't have to press anything.</summary>
@@ -163,8 +176,8 @@ public sealed class LoginTests
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
         var entering = device.Enter();
-        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindOrNull("lineBand") is Widget { IsShown: true,
-            Text: "现在人很多，马上轮到你" });
+        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindOrNull("lineBand")
+            is Widget { IsShown: true, Text: "现在人很多，马上轮到你" });
         Assert.False(entering.IsCompleted);
         device.Disruption = null;
         await device.Until(() => entering.IsCompleted && !device.IsShown("lineBand"));

@@ -13,9 +13,8 @@ public sealed class ClipTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    void Trigger(AbilityType type, Fp time) =>
-        match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time,
-            FireDirection = new(1, 0) });
+    void Trigger(AbilityType type, Fp time) => match.RaiseEvent(new EventAbilityTriggered
+        { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
 
     [Fact]
     public void One_shot_clip_plays_until_its_time_is_over()
@@ -70,7 +69,8 @@ public sealed class ClipTests : IDisposable
     public void Knocked_up_hero_flies_and_lands()
     {
         ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
-        (unit.PlayerState, unit.StateTime) = (PlayerState.Airborne, (Fp)0.5);
+        unit.PlayerState = PlayerState.Airborne;
+        unit.StateTime = (Fp)0.5;
         unit.Airborne = new() { IsEnabled = true, AirbornePower = 5, AirborneGravity = -20 };
         match.Run(.2f);
         Assert.Equal("airborne", Clip);
@@ -85,8 +85,10 @@ public sealed class ClipTests : IDisposable
         match.Dispose();
         match = new("wukong");
         match.RaiseEvent(new EventPlayCompositeAnimation
-            { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.Start,
-                AnimationTime = (Fp)0.3 });
+        {
+            Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.Start,
+            AnimationTime = (Fp)0.3
+        });
         match.Run(.1f);
         Assert.Equal("skill_2", Clip);
         match.Run(.5f);
@@ -148,8 +150,8 @@ public sealed class ClipTests : IDisposable
         EntityRef tower = default;
         foreach (var e in match.Frame.With<TowerData, CharacterData>())
             if (match.Frame.Get<CharacterData>(e).Type == UnitType.Tower) tower = e;
-        match.RaiseEvent(new EventAbilityTriggered { Owner = tower, Type = AbilityType.Attack, AnimationTime = 1,
-            FireDirection = new(1, 0) });
+        match.RaiseEvent(new EventAbilityTriggered
+            { Owner = tower, Type = AbilityType.Attack, AnimationTime = 1, FireDirection = new(1, 0) });
         match.Frame.Get<CharacterData>(tower).BaseStats.Health.Value = 0;
         match.Run(3);
         var clip = match.View(tower).ClipPlayer!;
@@ -162,8 +164,10 @@ public sealed class ClipTests : IDisposable
     {
         using var match = new TestMatch("rongrong");
         match.RaiseEvent(new EventPlayCompositeAnimation
-            { Owner = match.Me, State = CompositeAnimationState.Start, Type = AbilityType.Skill_3,
-                AnimationTime = Fp.Half });
+        {
+            Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.Start,
+            AnimationTime = Fp.Half
+        });
         match.Run(.1f);
         Assert.Equal("skill_3_start", match.View(match.Me).ClipPlayer!.Sequence);
         match.Run(1);

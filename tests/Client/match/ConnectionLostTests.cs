@@ -49,21 +49,28 @@ public sealed class ConnectionLostTests
         public void PlayUntil(GamePlayStatus status)
         {
             using var player = Join();
-            var said = GamePlayStatus.ConfirmStartGame - 1;
-            while (player.Verified.Global is var global && (global.Status != status || global.GameTime < 1))
+            var handled = GamePlayStatus.ConfirmStartGame - 1;
+            while (true)
             {
-                if (global.Status != said && global.Status < status)
+                var current = player.Verified.Global.Status;
+                if (current == status && player.Verified.Global.GameTime >= 1) return;
+                if (current != handled && current < status)
                 {
-                    if (global.Status < GamePlayStatus.Prepare)
-                        player.SendRecord(0, own with { IsConfirmStartGame = true,
-                            Lock = global.Status == GamePlayStatus.Lobby });
-                    if (global.Status == GamePlayStatus.Game)
-                        player.SendCommand(0, new SurrenderCommand { IsSurrender = true });
-                    said = global.Status;
+                    Proceed(player, current);
+                    handled = current;
                 }
                 relay.Close();
                 player.Update(1 / 60.0);
             }
+        }
+
+        /// <summary>Does what the match waits for in this status.</summary>
+        static void Proceed(RelaySession player, GamePlayStatus status)
+        {
+            bool isLocked = status == GamePlayStatus.Lobby;
+            if (status < GamePlayStatus.Prepare)
+                player.SendRecord(0, own with { IsConfirmStartGame = true, Lock = isLocked });
+            if (status == GamePlayStatus.Game) player.SendCommand(0, new SurrenderCommand { IsSurrender = true });
         }
     }
 
@@ -219,8 +226,11 @@ public sealed class ConnectionLostTests
             && PanelSceneTests.IsIn(stage.Root.HitTest(candidate.Bounds.Middle), candidate)).ToArray();
         return Array.Find(buttons, static candidate => candidate.Name == "cancelLabel") ?? buttons.LastOrDefault();
 
-        static IEnumerable<Widget> Buttons(Node node) =>
-            !node.Visible ? [] : node.Children.SelectMany(Buttons)
-                .Concat(node is Widget { IsButton: true, IsActive: true } button ? [button] : []);
+        static IEnumerable<Widget> Buttons(Node node)
+        {
+            if (!node.Visible) return [];
+            var below = node.Children.SelectMany(Buttons);
+            return node is Widget { IsButton: true, IsActive: true } button ? below.Append(button) : below;
+        }
     }
 }

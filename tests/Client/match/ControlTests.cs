@@ -110,7 +110,8 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Skill_keys_pressed_in_one_frame_are_sent_one_per_tick()
     {
-        foreach (var key in (Key[])[Key.W, Key.Q]) match.App.Keys.Down(key);
+        match.App.Keys.Down(Key.W);
+        match.App.Keys.Down(Key.Q);
         match.Run(.1f);
         Assert.Equal(["skillId=1", "skillId=2", "-"], match.TakeTrace("input"));
     }
@@ -118,17 +119,20 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Keys_heal_recall_and_signal_but_A_S_and_D_do_nothing()
     {
-        foreach (var (key, command) in new[] { (Key.R, "OptionSkillCommand Recovery=True"),
-            (Key.B, "OptionSkillCommand BackToCity=True"), (Key.A, ""), (Key.S, ""), (Key.D, ""),
-            (Key.X, "InputMessageCommand") })
+        (Key, string)[] cases =
+        [
+            (Key.R, "OptionSkillCommand Recovery=True"), (Key.B, "OptionSkillCommand BackToCity=True"),
+            (Key.A, ""), (Key.S, ""), (Key.D, ""), (Key.X, "InputMessageCommand")
+        ];
+        foreach (var (key, command) in cases)
         {
             match.TakeTrace("");
             match.App.Keys.Down(key);
             match.Run(.1f);
             match.App.Keys.Up(key);
-            string[] told = match.TakeTrace("command");
-            if (command == "") Assert.Empty(told);
-            else Assert.StartsWith(command, Assert.Single(told));
+            string[] sent = match.TakeTrace("command");
+            if (command == "") Assert.Empty(sent);
+            else Assert.StartsWith(command, Assert.Single(sent));
         }
     }
 
@@ -155,9 +159,11 @@ public sealed class ControlTests : IDisposable
         Drag(2, "dpadInner", 0, -150);
         Stage.ReleaseAll();                                 // as when the window loses the focus
         match.Run(.1f);
-        Assert.Equal(["curPressedSkillId=1", "Direction=1 curPressedSkillId=1",
-            "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"],
-            match.TakeTrace("input"));
+        Assert.Equal(
+        [
+            "curPressedSkillId=1", "Direction=1 curPressedSkillId=1",
+            "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"
+        ], match.TakeTrace("input"));
 
         // A stunned hero drops the held skill with its aim. The next tap finds a target by itself.
         Drag(1, "Skill0", 100, 0);
@@ -210,8 +216,8 @@ public sealed class ControlTests : IDisposable
             match.Run(.05f);
             match.App.Keys.Up(key);
             int skill = key - Key.D1;
-            Assert.Equal((isLearned, isLearned ? 1 : 0),
-                (match.Scene.Root.Find("UiSkill" + skill).Find("lvlup").Visible, match.TakeTrace("command").Length));
+            Assert.Equal(isLearned, match.Scene.Root.Find("UiSkill" + skill).Find("lvlup").Visible);
+            Assert.Equal(isLearned ? 1 : 0, match.TakeTrace("command").Length);
         }
     }
 
@@ -228,13 +234,15 @@ public sealed class ControlTests : IDisposable
         MatchSimulation.Session!.TickClosed += frame =>
         {
             int filled = 0;
-            foreach (ref var slot in frame.Open(frame.Get<Inventory>(match.Me).Items)) if (slot.Index > 0) filled++;
+            foreach (ref var slot in frame.Open(frame.Get<Inventory>(match.Me).Items))
+                if (slot.Index > 0) filled++;
             bought.Add(filled);
         };
         foreach (int commodity in (int[])[1101, 1102, 1103, 2101, 3101])
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT,
-                new FloatData(commodity)),
-                this);
+        {
+            var purchase = new UEvent(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity));
+            ObjectEventDispatcher.dispatcher.DispatchEvent(purchase, this);
+        }
         match.Run(.15f);
         Assert.Equal([1, 2, 3, 4, 5], bought.Distinct().Where(n => n > 0));
     }
@@ -245,8 +253,10 @@ public sealed class ControlTests : IDisposable
         var ring = match.Scene.Root.Find("UiSkill1").Find<Widget>("durationImage");
         ref var skill = ref match.Frame.Get<Abilities>(match.Me).GetAbility(match.Frame, AbilityType.Skill_2)[0];
         skill.StrengthenAbilityType = AbilityType.Skill_2_Strengthen;
-        skill.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Start,
-            StartAnimationTime = 1, LoopAnimationTime = 1 };
+        skill.CompositeAnimation = new()
+        {
+            IsEnabled = true, State = CompositeAnimationState.Start, StartAnimationTime = 1, LoopAnimationTime = 1
+        };
         skill.AnimationPlayTime = 1;
         match.Run(1.02f);
         Assert.True(ring.Visible);
@@ -259,24 +269,25 @@ public sealed class ControlTests : IDisposable
     public void Held_skill_is_explained_unless_it_is_made_to_be_held()
     {
         var skill = GameData.Heroes.First(hero => hero.Folder == "dianmao").Skills[0];
-        bool IsTold(string button = "Skill0")
-        {
-            Touch(1, TouchPhase.Down, Middle(button));
-            match.Run(2);
-            bool isTold = match.Scene.Root.Find("popUp").Visible;
-            Touch(1, TouchPhase.Up, Middle(button));
-            return isTold;
-        }
-        Assert.True(IsTold());
-        Assert.True(IsTold("Optional1"));
+        Assert.True(IsExplained("Skill0"));
+        Assert.True(IsExplained("Optional1"));
         skill.InvisibleOnTouch = true;
         try
         {
-            Assert.False(IsTold());
+            Assert.False(IsExplained("Skill0"));
             match.Frame.Get<CharacterData>(match.Me).InputInfo.Skill1Level = 0;
-            Assert.True(IsTold());
+            Assert.True(IsExplained("Skill0"));
         }
         finally { skill.InvisibleOnTouch = false; }
+
+        bool IsExplained(string button)
+        {
+            Touch(1, TouchPhase.Down, Middle(button));
+            match.Run(2);
+            bool isShown = match.Scene.Root.Find("popUp").Visible;
+            Touch(1, TouchPhase.Up, Middle(button));
+            return isShown;
+        }
     }
 
     [Theory]
@@ -301,7 +312,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void The_ring_of_a_held_attack_goes_when_the_match_ends()
+    public void Range_of_a_held_attack_disappears_when_the_match_ends()
     {
         match.App.Keys.Down(Key.Space);
         match.Run(.5f);
@@ -311,18 +322,18 @@ public sealed class ControlTests : IDisposable
         Assert.False(Indicator.Instance.IsAimShown);
     }
 
-    /// <summary>They want one kind of foe each; any other is struck all the same.</summary>
+    /// <summary>Each button prefers one kind of opponent. If there is none, the hero attacks any other.</summary>
     [Theory]
     [InlineData("Atk1", "附近没有可以攻击的防御塔")]
     [InlineData("Atk2", "附近没有可以攻击的小兵")]
-    public void Tower_and_minion_buttons_say_when_no_such_unit_is_near(string button, string told)
+    public void Tower_and_minion_buttons_say_when_no_such_unit_is_near(string button, string message)
     {
         match.Frame.Get<Transform2D>(match.Opponent).Position = new(-48, 5);
         match.Run(.5f);
         Touch(1, TouchPhase.Down, Middle(button));
         Touch(1, TouchPhase.Up, Middle(button));
         match.Run(.1f);
-        Assert.Equal([told], MessagesUI.AddTo(match.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
+        Assert.Equal([message], MessagesUI.AddTo(match.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
     }
 
     [Fact]

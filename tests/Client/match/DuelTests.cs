@@ -12,7 +12,8 @@ public sealed class DuelTests
     [Fact, Trait("Long", "")]
     public void Duel_ends_the_same_for_both_players_when_one_surrenders() => TestDevice.Play(async host =>
     {
-        var (room, ends) = (new TaskCompletionSource<string>(), new HashSet<ulong>());
+        var room = new TaskCompletionSource<string>();
+        var ends = new HashSet<ulong>();
         var other = host.RunOtherClient(async guest =>
         {
             await room.Task;
@@ -23,12 +24,15 @@ public sealed class DuelTests
         int own = match.LocalSlots[0];
         bool isBotPlaying = false;                        // if the machine is busy, a bot may play for the other client
         match.TickClosed += frame => isBotPlaying |= (frame.GetPlayerInputFlags(1 - own) & SlotTick.NotPresent) != 0;
-        var (from, still) = (Place(own), Place(1 - own));
+        var ownStart = Place(own);
+        var otherStart = Place(1 - own);
         host.Screen.App.Keys.Down(Key.Up);
-        await host.Until(() => FpVec2.Distance(from, Place(own)) > 3);
-        if (!isBotPlaying) Assert.Equal(still, Place(1 - own));
+        await host.Until(() => FpVec2.Distance(ownStart, Place(own)) > 3);
+        if (!isBotPlaying) Assert.Equal(otherStart, Place(1 - own));
         Assert.NotNull(RoomNavigator.Recall(host.Screen.App.Preferences));
-        foreach (var button in (string[])["settingBtn", "surrenderBtn", "confirmLabel"]) await host.Press(button);
+        await host.Press("settingBtn");
+        await host.Press("surrenderBtn");
+        await host.Press("confirmLabel");
         await host.Until(() => host.IsShown("DefeatLogo"));
         Assert.Null(RoomNavigator.Recall(host.Screen.App.Preferences));              // there is no match to return to
         await other;
@@ -44,16 +48,17 @@ public sealed class DuelTests
             await device.Until(static () => MenuManager.Room != null);
             room.TrySetResult(MenuManager.Room!.Name);
             Assert.Equal(await room.Task, MenuManager.Room.Name);
-            await device.Until(static () =>
-                MenuManager.Room.Players.Count(static player =>
-                    player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) < 2) == 2);
+            await device.Until(static () => MenuManager.Room.Players.Count(static player =>
+                player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) < 2) == 2);
             if (device == host) device.Tap("start");
             await device.Until(() => device.IsShown("HeroesContainer"));
             var match = RunningMatches.Current!;
-            ulong end = 0;
+            bool hasEnded = false;
             match.TickClosed += frame =>
             {
-                if (end == 0 && frame.Global.Status == GamePlayStatus.Finished) ends.Add(end = frame.Checksum());
+                if (hasEnded || frame.Global.Status != GamePlayStatus.Finished) return;
+                hasEnded = true;
+                ends.Add(frame.Checksum());
             };
             device.Screen.App.Stage.Tap(device.Screen.App.Scenes.All[^1].Root.Find("HeroesContainer").Children[0]);
             await device.Press("LockInButton");

@@ -70,18 +70,21 @@ public sealed class EffectTests : IDisposable
     {
         var tower = EntityRef.None;
         foreach (var building in match.Frame.With<TowerData>()) tower = building;
-        foreach (var (prototype, nobody) in ((string, EntityRef)[])[("xianlong/ember", match.Me),
-            ("shidun/drag", tower)])
+        foreach (var (prototype, immune) in new[] { ("xianlong/ember", match.Me), ("shidun/drag", tower) })
         {
-            EntityRef Send(EntityRef at) =>
-                new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = at == match.Me }.Spawn(match.Frame,
-                    new(AssetId.Of("heroes/" + prototype)));
-
-            var (ineffective, other) = (Send(nobody), Send(match.Opponent));
+            var ineffective = Send(prototype, immune);
+            var other = Send(prototype, match.Opponent);
             match.Run(.05f);
             Assert.Equal((true, true), (match.Frame.Exists(ineffective), match.Frame.Exists(other)));
-            Assert.Equal((true, false), (EntityViews.Instance!.Find(ineffective) == null,
-                EntityViews.Instance.Find(other) == null));
+            Assert.Null(EntityViews.Instance!.Find(ineffective));
+            Assert.NotNull(EntityViews.Instance.Find(other));
+        }
+
+        EntityRef Send(string prototype, EntityRef target)
+        {
+            var effect = new SkillObject
+                { Owner = match.Me, Target = target, IsOrdinaryAttack = target == match.Me };
+            return effect.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
         }
     }
 
@@ -94,10 +97,11 @@ public sealed class EffectTests : IDisposable
         unit.CollectAttackedHeroInfo(match.Frame, match.Me);
         match.RaiseEvent(new EventChangesHealth { Target = match.Opponent, Owner = match.Opponent, Amount = 1 });
         match.Run(.05f);
-        (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 1);
+        unit.PlayerState = PlayerState.Stunned;
+        unit.StateTime = 1;
         match.Run(.05f);
-        Assert.Contains("fx/frozen", match.View(match.Opponent)
-            .Effects.Select(static effect => effect.ClipPlayer!.Puppet.Name));
+        var effects = match.View(match.Opponent).Effects;
+        Assert.Contains("fx/frozen", effects.Select(static effect => effect.ClipPlayer!.Puppet.Name));
     }
 
     [Fact]

@@ -38,8 +38,8 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     [Fact, Trait("Long", "")]
     public void Fights_leave_the_faces_and_health_bars_of_all_heroes_visible()
     {
-        int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-')
-            .Select(int.Parse)];
+        string matches = Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8";
+        int[] range = [.. matches.Split('-').Select(int.Parse)];
         List<string> covered = [], barred = [];
         int strangers = 0, far = 0;
         int looks = 0;
@@ -64,9 +64,9 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
                 strangers += heroes.Count(hero => heroes.MinBy(other => FromHead(hero, other)) != hero);
                 foreach (var hero in heroes)
                 {
-                    string accountId = $"{seed}: {hero.ClipPlayer!.Puppet.Name} after {Begun + i / 60} s";
-                    if (Covered(hero, crowd) > .5f) covered.Add(accountId);
-                    if (heroes.Any(other => other != hero && IsBarOver(hero.Face, other))) barred.Add(accountId);
+                    string moment = $"{seed}: {hero.ClipPlayer!.Puppet.Name} after {Begun + i / 60} s";
+                    if (Covered(hero, crowd) > .5f) covered.Add(moment);
+                    if (heroes.Any(other => other != hero && IsBarOver(hero.Face, other))) barred.Add(moment);
                 }
             }
         }
@@ -84,20 +84,25 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
         unit.Type == UnitType.Hero && IsSolid(unit)
             && new Box(default, unit.World.LocalSize).Contains(unit.World.ToCanvas(unit.Ground));
 
-    static bool IsSolid(EntityView unit) =>
-        unit is CharacterEntityView { LookAlpha: > .6f, ClipPlayer.Alpha: > .6f, IsInside: false, IsBodyHidden: false,
-            HasFallen: false };
+    static bool IsSolid(EntityView unit) => unit is CharacterEntityView
+    {
+        LookAlpha: > .6f, ClipPlayer.Alpha: > .6f, IsInside: false, IsBodyHidden: false, HasFallen: false
+    };
 
-    static bool IsBarOver(Box face, CharacterEntityView other) =>
-        !GameManager.IsLocalPlayer(other.Entity, true)
-            && other.GetComponent<CharacterUIMain>() is { Bar.Visible: true } over
-            && over.Seen.Intersect(face) is var cut
-            && cut.Width * cut.Height > face.Width * face.Height / 3;
+    static bool IsBarOver(Box face, CharacterEntityView other)
+    {
+        if (GameManager.IsLocalPlayer(other.Entity, true)) return false;
+        if (other.GetComponent<CharacterUIMain>() is not { Bar.Visible: true } overlay) return false;
+        var covered = overlay.Seen.Intersect(face);
+        return covered.Width * covered.Height > face.Width * face.Height / 3;
+    }
 
     /// <summary>Returns how far another hero's bar hangs from this hero's head.</summary>
-    static float FromHead(CharacterEntityView hero, CharacterEntityView other) =>
-        other.GetComponent<CharacterUIMain>() is { Bar.Visible: true } over
-        ? Vector2.Distance(over.Seen.Middle, new(hero.Face.Middle.X, hero.Face.Y)) : float.PositiveInfinity;
+    static float FromHead(CharacterEntityView hero, CharacterEntityView other)
+    {
+        if (other.GetComponent<CharacterUIMain>() is not { Bar.Visible: true } overlay) return float.PositiveInfinity;
+        return Vector2.Distance(overlay.Seen.Middle, new(hero.Face.Middle.X, hero.Face.Y));
+    }
 
     /// <summary>Returns how much of the hero's face is covered, 0 to 1.</summary>
     static float Covered(CharacterEntityView hero, List<EntityView> crowd)
@@ -130,10 +135,10 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     static Matrix3x2 Place(EntityView unit)
     {
         float size = unit.LookScale * unit.World.Unit / World.PixelsPerUnit;
-        return Matrix3x2.CreateScale((unit.FaceRight == unit.World.IsMirrored ? -size : size) * unit.Stretch.X,
-            size * unit.Stretch.Y)
-            * Matrix3x2.CreateRotation(unit.Rotation) * Matrix3x2.CreateTranslation(unit.World.ToCanvas(unit.Ground,
-                unit.Height));
+        float width = unit.FaceRight == unit.World.IsMirrored ? -size : size;
+        return Matrix3x2.CreateScale(width * unit.Stretch.X, size * unit.Stretch.Y)
+            * Matrix3x2.CreateRotation(unit.Rotation)
+            * Matrix3x2.CreateTranslation(unit.World.ToCanvas(unit.Ground, unit.Height));
     }
 
     static bool IsDrawn(ArtworkPart part, Vector2 at)

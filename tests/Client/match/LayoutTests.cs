@@ -37,23 +37,25 @@ public sealed class LayoutTests
         using var match = new TestMatch();
         var root = match.Scene.Root;
         Open(match);
-        Vector2 before = Middle(match, "Skill1"), by = new(-200, -90);
+        var before = Middle(match, "Skill1");
+        var by = new Vector2(-200, -90);
         Drag(match, before + new Vector2(10, 5), by);
-        Node size = root.Find("customLayout").Find("slider"), opacity = root.Find("slider2");
+        var size = root.Find("customLayout").Find("slider");
+        var opacity = root.Find("slider2");
         Drag(match, size.Find("knob").Bounds.Middle, new(500, 0));
         Drag(match, opacity.Find("knob").Bounds.Middle, new(-500, 0));
         Assert.Equal(("150%", "0%"), (size.Find<Widget>("value").Text, opacity.Find<Widget>("value").Text));
         foreach (string part in (string[])["Skill1", "UiSkill1", "circleHighlight"])
             Assert.Equal(before + by, Middle(match, part));
-        Assert.Equal((240, 240, 0), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Bounds.Width,
-            root.Find("UiSkill1").Alpha));
+        Assert.Equal((240, 240), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Bounds.Width));
+        Assert.Equal(0, root.Find("UiSkill1").Alpha);
         Drag(match, Middle(match, "LevelUpSkill0"), new(0, -50));
         Assert.False(opacity.Find("slideBar").Enabled);                             // the opacity of these is fixed
         Assert.Equal(InputManager.None, InputManager.levelUpSkillId);
         match.App.Stage.Tap("cancel");
         match.Run(.1f);
-        Assert.Equal((before, 160, 1), (Middle(match, "UiSkill1"), root.Find("Skill1").Bounds.Width,
-            root.Find("UiSkill1").Alpha));
+        Assert.Equal(before, Middle(match, "UiSkill1"));
+        Assert.Equal((160, 1), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Alpha));
         Assert.True(root.Find("settingBtn").IsShown);
     }
 
@@ -143,7 +145,7 @@ public sealed class LayoutTests
             + "/(1.00, 1.00, 1.00)/1/1/1/0.5";
         using var match = new TestMatch(preferences: preferences => preferences.SetText(Current, firstPlace + rest));
         Assert.Equal(givesWay ? new(1752, 932) : new(259.5f, 510), Middle(match, "Atk0"));
-        Assert.Equal((givesWay ? 1 : .5f, 1), (match.Scene.Root.Find("UiSkill0").Alpha,
-            match.Scene.Root.Find("SkillCancel").Alpha));
+        Assert.Equal(givesWay ? 1 : .5f, match.Scene.Root.Find("UiSkill0").Alpha);
+        Assert.Equal(1, match.Scene.Root.Find("SkillCancel").Alpha);
     }
 }

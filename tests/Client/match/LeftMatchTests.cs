@@ -20,8 +20,10 @@ public sealed class LeftMatchTests
         {
             GC.Collect();
             return !left.Any(static held => held.IsAlive);
-        }, () => string.Join(", ", left.Select(static held => held.Target?.GetType().Name)
-            .Where(static name => name != null)), "all are forgotten");
+        }, DescribeHeld, "the match and its panels are freed");
+
+        string DescribeHeld() => string.Join(", ", left.Select(static held => held.Target?.GetType().Name)
+            .Where(static name => name != null));
     }
 
     /// <summary>A method of its own, so that no local variable of the test holds the match.</summary>

@@ -12,14 +12,13 @@ public sealed class LookComponentTests : IDisposable
     public void Dispose() => match.Dispose();
 
     PooledEntityView Fire(string prototype, FpVec2 direction = default, FpVec2 goal = default,
-        EntityRef target = default,
-        EntityRef? owner = null)
+        EntityRef target = default, EntityRef? owner = null)
     {
-        var shot = new SkillObject { Owner = owner ?? match.Me, Direction = direction, SkillPosition = goal,
-            Target = target }.Spawn(match.Frame,
-            new(AssetId.Of("heroes/" + prototype)));
+        var shot = new SkillObject
+            { Owner = owner ?? match.Me, Direction = direction, SkillPosition = goal, Target = target };
+        var entity = shot.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
         match.Run(.05f);
-        return (PooledEntityView)match.View(shot);
+        return (PooledEntityView)match.View(entity);
     }
 
     /// <summary>
@@ -154,11 +153,16 @@ public sealed class LookComponentTests : IDisposable
     public void Explosion_only_shakes_the_screen_of_players_whose_heroes_it_reaches()
     {
         match.Run(3);
-        float Shaken(EntityRef owner, FpVec2 at)
+        float near = Shake(match.Frame.Get<Transform2D>(match.Me).Position);
+        Assert.True(near > .02f);
+        float far = Shake(new(20, 5));
+        Assert.Equal(0, far, .005f);
+
+        float Shake(FpVec2 at)
         {
-            match.RaiseEvent(new EventPlayMMFeedback
-                { Item = new SkillObject { Owner = owner, Position = at, HasFeedback = true }.Spawn(match.Frame,
-                    new(AssetId.Of("heroes/baozhu/boom"))) });
+            var explosion = new SkillObject { Owner = match.Opponent, Position = at, HasFeedback = true };
+            var entity = explosion.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/boom")));
+            match.RaiseEvent(new EventPlayMMFeedback { Item = entity });
             float max = 0, rest = match.Scene.World.Center.Y;
             for (int i = 0; i < 15; i++)
             {
@@ -168,8 +172,6 @@ public sealed class LookComponentTests : IDisposable
             Assert.Equal(rest, match.Scene.World.Center.Y, .01f);
             return max;
         }
-        Assert.True(Shaken(match.Opponent, match.Frame.Get<Transform2D>(match.Me).Position) > .02f);
-        Assert.Equal(0, Shaken(match.Opponent, new(20, 5)), .005f);
     }
 
     [Fact]

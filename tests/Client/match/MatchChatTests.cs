@@ -14,15 +14,16 @@ public sealed class MatchChatTests
         using var match = new TwoClients(otherTeam);
         bool isTeamMate = otherTeam == 0;
         string hero = MenuManager.Localization(GameData.Heroes[1].HeroName);
-        Assert.Equal(isTeamMate ? ["没事不急", "zh/quick_3"] : [],
-            match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
-        Assert.Equal(isTeamMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [],
-            match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
-        Assert.Equal([isTeamMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl ****"
-            : $"<color=#FF5D3C>P1-{hero}：</color>gl ****"],
-            // The sender's client didn't filter it.
-            match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit"));
-        Assert.Equal(["cat"], match.Say(InputMessageType.Emoticon, InputMessageTeamType.All, 8));
+        string[] shown = match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3);
+        Assert.Equal(isTeamMate ? ["没事不急", "zh/quick_3"] : [], shown);
+        shown = match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi");
+        Assert.Equal(isTeamMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], shown);
+        // The sender's client didn't filter it.
+        shown = match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit");
+        string sender = isTeamMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>" : $"<color=#FF5D3C>P1-{hero}：</color>";
+        Assert.Equal([sender + "gl ****"], shown);
+        shown = match.Say(InputMessageType.Emoticon, InputMessageTeamType.All, 8);
+        Assert.Equal(["cat"], shown);
 
         foreach (string button in (string[])["messageButton", "signalItem", "messageButton", "toggle1", "emoticonItem"])
         {
@@ -61,27 +62,17 @@ public sealed class MatchChatTests
         var chat = new ChatClient(other);
         await chat.Open();
         var received = new List<string>();
-        chat.OnMessage = message => { received.Add(message.Text); return Task.CompletedTask; };
-        Task Until(Func<bool> condition) => device.Until(() =>
+        chat.OnMessage = message =>
         {
-            match.Run(1 / 60f);
-            return condition();
-        });
-        Node Find(string id) => match.Scene.Root.Find(id);
-        void Tap(params string[] buttons)
-        {
-            foreach (string button in buttons)
-            {
-                match.App.Stage.Tap(button);
-                match.Run(.1f);
-            }
-        }
+            received.Add(message.Text);
+            return Task.CompletedTask;
+        };
 
-        await chat.Send(await chat.GetOrCreateConversation(UserManager.Instance.ObjectId),
-            "<size=90>" + new string('喵', 40));
+        var conversation = await chat.GetOrCreateConversation(UserManager.Instance.ObjectId);
+        await chat.Send(conversation, "<size=90>" + new string('喵', 40));
         await Until(() => Find("messageButton").Find("redDot").Visible);
-        Assert.Contains($"[私聊]{user.Nickname}：", Find("scrollMsg").Children.OfType<Widget>()
-            .Single(line => line.Visible).Text);
+        var newest = Find("scrollMsg").Children.OfType<Widget>().Single(line => line.Visible);
+        Assert.Contains($"[私聊]{user.Nickname}：", newest.Text);
         Assert.True(Find("toggleRedDot").Visible);
         Tap("messageButton", "toggle2");
         Assert.False(Find("toggleRedDot").Visible);
@@ -100,8 +91,26 @@ public sealed class MatchChatTests
         var lines = Find("talkLines").Children[0].Children.Cast<Widget>().ToArray();
         Assert.Equal(["TA：<\u2060size=90>" + new string('喵', 40), "我：gl"], lines.Select(line => line.Text));
         // Two rows of text, and the reply below.
-        Assert.Equal((true, lines[0].Size.Y), (lines[0].Size.Y > lines[1].Size.Y * 1.5f, lines[1].Position.Y));
+        Assert.True(lines[0].Size.Y > lines[1].Size.Y * 1.5f);
+        Assert.Equal(lines[0].Size.Y, lines[1].Position.Y);
         Tap("closeTalk");
         Assert.False(Find("friendContent").Children[0].Find("redDot").Visible);
+
+        Node Find(string id) => match.Scene.Root.Find(id);
+
+        void Tap(params string[] buttons)
+        {
+            foreach (string button in buttons)
+            {
+                match.App.Stage.Tap(button);
+                match.Run(.1f);
+            }
+        }
+
+        Task Until(Func<bool> condition) => device.Until(() =>
+        {
+            match.Run(1 / 60f);
+            return condition();
+        });
     });
 }

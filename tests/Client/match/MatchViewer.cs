@@ -9,22 +9,26 @@ using Velmora.Engine;
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// A viewer of a match with a client of its own, but without a window. It tells what can be seen and heard.
+/// A viewer of a match with a client of its own, but without a window. It reports what can be seen and heard.
 /// </summary>
 sealed class MatchViewer : IDisposable
 {
     /// <summary>
     /// Members that change in every frame, or depend on where the viewer looks. They say nothing about what is shown.
     /// </summary>
-    static readonly string[] moving = ["Center", "Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame",
-        "Rate", "FrameCount", "IsEnded"];
+    static readonly string[] moving =
+    [
+        "Center", "Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"
+    ];
 
     /// <summary>
     /// Widgets about what has just passed, such as the connection, the damage of the last second, and a new offer of
     /// the shop.
     /// </summary>
-    static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab",
-        "DefendPinPrefab", "scrollMsg"];
+    static readonly string[] passing =
+    [
+        "system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab", "DefendPinPrefab", "scrollMsg"
+    ];
 
     /// <summary>Widgets that disappear while others need their space.</summary>
     static readonly string[] givingWay = ["whole", "HealthBarPrefabFriend", "HealthBarPrefabEnemy"];
@@ -52,11 +56,13 @@ sealed class MatchViewer : IDisposable
             GameInstance.StartNew();
             own = ExecutionContext.Capture();
             GameScene.Next = static () => new MainMenu();
-            app = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
-                silent: true) { Texts = { Language = "zh-CN" } };
+            var preferences = new Preferences(Path.Combine(folder.FullName, "preferences.json"));
+            app = new(preferences, silent: true) { Texts = { Language = "zh-CN" } };
             LocalizationUtil.Use(app.Texts);
-            (Trace.Out, UserManager.Instance.ObjectId) = (trace, userId);
-            app.Scenes.Load(scene = new GameScene(session));
+            Trace.Out = trace;
+            UserManager.Instance.ObjectId = userId;
+            scene = new GameScene(session);
+            app.Scenes.Load(scene);
         }, null);
         game = own!;
     }
@@ -140,15 +146,16 @@ sealed class MatchViewer : IDisposable
 
     static IEnumerable<(string, Func<object, object?>)> FieldsOf(Type type)
     {
-        static bool IsPlain(Type type) =>
-            type.IsPrimitive || type.IsEnum || type == typeof(string) || type == typeof(EntityRef)
-                || type == typeof(Vector2)
-                || type == typeof(Microsoft.Xna.Framework.Color);
         foreach (var member in type.GetMembers(BindingFlags.Instance | BindingFlags.Public))
+        {
             if (member.DeclaringType == typeof(Node) || moving.Contains(member.Name)) continue;
-            else if (member is FieldInfo field && IsPlain(field.FieldType)) yield return (member.Name, field.GetValue);
-            else if (member is PropertyInfo { CanRead: true } property && IsPlain(property.PropertyType))
+            if (member is FieldInfo field && IsPlain(field.FieldType)) yield return (member.Name, field.GetValue);
+            if (member is PropertyInfo { CanRead: true } property && IsPlain(property.PropertyType))
                 yield return (member.Name, property.GetValue);
+        }
+
+        static bool IsPlain(Type type) => type.IsPrimitive || type.IsEnum || type == typeof(string)
+            || type == typeof(EntityRef) || type == typeof(Vector2) || type == typeof(Microsoft.Xna.Framework.Color);
     }
 
     static void Add(Dictionary<string, object> seen, Node node, string path)

@@ -132,8 +132,9 @@ public sealed class MessageTests : IDisposable
         var party = mode == MatchModeType.CreateRoom ? null : new Party("room", isTeam ? ["me", "mate"] : ["me"], "me");
         lobby.Handle(new MatchStarted(new(mode, "", "match", party)));
         var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        Assert.Equal(lines, CountShownMessages((teamMate, InputMessageTeamType.Same),
-            (match.Opponent, InputMessageTeamType.All)));
+        int shown = CountShownMessages(
+            (teamMate, InputMessageTeamType.Same), (match.Opponent, InputMessageTeamType.All));
+        Assert.Equal(lines, shown);
     }
 
     /// <summary>Shows these messages, and returns how many lines are visible.</summary>
@@ -141,9 +142,9 @@ public sealed class MessageTests : IDisposable
     {
         foreach (var (speaker, scope) in words)
         {
-            match.RaiseEvent(new EventMessageBroadcast
-                { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope,
-                    Content = "hi" } });
+            var message = new InputMessageData
+                { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" };
+            match.RaiseEvent(new EventMessageBroadcast { Owner = speaker, InputMessage = message });
             match.Run(.1f);
         }
         return match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown);
@@ -172,9 +173,11 @@ public sealed class MessageTests : IDisposable
         Assert.Equal("cat7", Assert.Single(Offered("friendContent")).Find<Widget>("friendName").Text);
         Tap("messageButton");
         match.Run(8);                                           // until the lines have disappeared
-        var (other, blocked) = (match.Heroes.Last(), match.Opponent);
+        var other = match.Heroes.Last();
+        var blocked = match.Opponent;
         match.Frame.Get<PlayerData>(blocked).UserId = "8";
-        Assert.Equal(1, CountShownMessages((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All)));
+        int shown = CountShownMessages((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All));
+        Assert.Equal(1, shown);
     }
 
     [Theory]
@@ -192,11 +195,10 @@ public sealed class MessageTests : IDisposable
         Tap("messageButton");
         foreach (string button in way) Tap(button);
         var list = Panel.FindAll<ScrollList>(page).Find(l => l.IsShown)!;
-        bool IsSeen(int line) => list.Bounds.Contains(Panel.FindAll<Widget>("chatItem")
-            .Find(l => l.IsShown && l.Text.EndsWith(" " + line))!.Bounds.Middle);
         Assert.Equal((true, false), (IsSeen(20), IsSeen(1)));
 
-        var (stage, at) = (match.App.Stage, list.Bounds.Middle);
+        var stage = match.App.Stage;
+        var at = list.Bounds.Middle;
         stage.Pointer(0, TouchPhase.Down, at * stage.PixelsPerUnit);
         stage.Pointer(0, TouchPhase.Move, (at + new Vector2(0, 200 * back)) * stage.PixelsPerUnit);
         stage.Pointer(0, TouchPhase.Up, at * stage.PixelsPerUnit);
@@ -205,5 +207,11 @@ public sealed class MessageTests : IDisposable
         for (int i = 0; i < 6; i++) stage.Wheel(back);
         match.Run(.5f);
         Assert.True(IsSeen(1));
+
+        bool IsSeen(int number)
+        {
+            var line = Panel.FindAll<Widget>("chatItem").Find(l => l.IsShown && l.Text.EndsWith(" " + number))!;
+            return list.Bounds.Contains(line.Bounds.Middle);
+        }
     }
 }

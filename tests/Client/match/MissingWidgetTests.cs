@@ -9,8 +9,10 @@ public sealed class MissingWidgetTests
 {
     const int Parts = 6;
 
-    static readonly string[] tables = ["hud", "matchshop", "scoreboard", "heropanel", "bigmap", "messages", "layout",
-        "matchsettings", "surrender"];
+    static readonly string[] tables =
+    [
+        "hud", "matchshop", "scoreboard", "heropanel", "bigmap", "messages", "layout", "matchsettings", "surrender"
+    ];
 
     /// <summary>Each match lacks a sixth of the widgets. All six together lack each widget once.</summary>
     [Theory]
@@ -23,31 +25,30 @@ public sealed class MissingWidgetTests
     public void Match_can_be_played_when_widgets_are_missing(int part)
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
-        var told = new List<string>();
+        var reported = new List<string>();
         try
         {
             int count = 0;
             foreach (string file in Directory.GetFiles(DataPath.Combine("screens"), "*.json"))
             {
-                string text = File.ReadAllText(file), name = Path.GetFileName(file);
+                string text = File.ReadAllText(file);
                 if (tables.Contains(Path.GetFileNameWithoutExtension(file)))
                     text = Regex.Replace(text, "\"id\": \"[^\"]+\"",
                         id => count++ % Parts == part ? "\"id\": \"gone\"" : id.Value);
-                File.WriteAllText(Path.Combine(folder.FullName, name), text);
+                File.WriteAllText(Path.Combine(folder.FullName, Path.GetFileName(file)), text);
             }
             // In tests, a missing widget is an error.
             Assert.ThrowsAny<Exception>(() => new TestMatch(screens: folder.FullName).Dispose());
             RunningMatches.ShutdownAll();
-            ErrorReporter.Report = told.Add;
+            ErrorReporter.Report = reported.Add;
             using var match = new TestMatch(screens: folder.FullName);
             match.Run(.5f);
-            Assert.NotEmpty(told);
+            Assert.NotEmpty(reported);
             Assert.NotNull(GameManager.Instance);
-            float Place() => match.Frame.Get<Transform2D>(match.Me).Position.X.ToFloat();
-            float from = Place();
+            var start = match.Frame.Get<Transform2D>(match.Me).Position;
             match.App.Keys.Down(Key.Right);
             match.Run(.5f);
-            Assert.True(Place() > from + 1);
+            Assert.True(match.Frame.Get<Transform2D>(match.Me).Position.X > start.X + 1);
         }
         finally
         {

@@ -12,8 +12,8 @@ public sealed class OverlayTests : IDisposable
     public void Dispose() => match.Dispose();
 
     void Hurt(EntityRef target, Fp amount, EffectFlags flags = 0, DamageType type = DamageType.Magic) =>
-        match.RaiseEvent(new EventChangesHealth { Target = target, Owner = match.Me, Amount = amount, Flags = flags,
-            DamageType = type });
+        match.RaiseEvent(new EventChangesHealth
+            { Target = target, Owner = match.Me, Amount = amount, Flags = flags, DamageType = type });
 
     [Fact]
     public void Damage_numbers_combine_continuous_and_quick_damage()
@@ -57,14 +57,15 @@ public sealed class OverlayTests : IDisposable
     [Fact]
     public void Local_hero_damage_adds_up_and_low_health_reddens_the_screen()
     {
-        var (plate, edge) = (match.Scene.Root.Find<Widget>("taken"), match.Scene.Root.Find("danger"));
+        var plate = match.Scene.Root.Find<Widget>("taken");
+        var edge = match.Scene.Root.Find("danger");
         ref var health = ref match.Frame.Get<CharacterData>(match.Me).BaseStats.Health;
-        foreach (int blow in (int[])[70, 30])
-        {
-            Hurt(match.Me, -blow);
-            match.Run(.2f);
-        }
-        Assert.Equal((true, "-100", false), (plate.Visible, plate.Text, edge.Visible));
+        Hurt(match.Me, -70);
+        match.Run(.2f);
+        Hurt(match.Me, -30);
+        match.Run(.2f);
+        Assert.Equal((true, "-100"), (plate.Visible, plate.Text));
+        Assert.False(edge.Visible);
         Assert.Empty(match.TakeTrace("number"));
         health.Value = health.MaxValue / 10;
         match.Run(2);
@@ -117,8 +118,8 @@ public sealed class OverlayTests : IDisposable
             match.Frame.Get<CharacterData>(hero).ForceTeleport();
         }
         match.Run(1);
-        match.RaiseEvent(new EventChangesHealth { Target = match.Me, Owner = match.Opponent, Amount = -100,
-            DamageType = DamageType.Physical });
+        match.RaiseEvent(new EventChangesHealth
+            { Target = match.Me, Owner = match.Opponent, Amount = -100, DamageType = DamageType.Physical });
         match.Run(.5f);
         var bars = match.Heroes.ConvertAll(h => (Hero: h, Place: match.Component<CharacterUIMain>(h).Seen));
         foreach (var (hero, place) in bars)
@@ -127,10 +128,12 @@ public sealed class OverlayTests : IDisposable
                 other => other.Hero != hero && !other.Place.Shrink(2, 2, 2, 2).Intersect(place).IsEmpty);
             Assert.InRange(match.View(hero).BarRoom.Length(), 0, hero == match.Me ? 0 : 75);             // half a bar
             foreach (var face in match.Heroes.ConvertAll(other => ((CharacterEntityView)match.View(other)).Face))
-                Assert.InRange(hero != match.Me && face.Intersect(place) is { IsEmpty: false } cut ? cut.Height : 0, 0,
-                    face.Height / 3);
-            Assert.Equal(hero == match.Opponent, match.Component<CharacterUIMain>(hero)
-                .Bar!.FindOrNull("strikes") is { Visible: true });
+            {
+                var covered = face.Intersect(place);
+                if (hero != match.Me && !covered.IsEmpty) Assert.InRange(covered.Height, 0, face.Height / 3);
+            }
+            var mark = match.Component<CharacterUIMain>(hero).Bar!.FindOrNull("strikes");
+            Assert.Equal(hero == match.Opponent, mark is { Visible: true });
         }
         match.Run(1);
         Assert.False(match.Component<CharacterUIMain>(match.Opponent).Bar!.Find("strikes").Visible);
@@ -154,8 +157,9 @@ public sealed class OverlayTests : IDisposable
                 .FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
                 .ConvertAll(static over => over.Seen);
             for (int i = 0; i < bars.Count; i++)
-                for (int k = 0; k < i; k++) Assert.True(bars[i].Shrink(1, 1, 1, 1).Intersect(bars[k]).IsEmpty,
-                    $"frame {frame}: {bars[i]} on {bars[k]}");
+                for (int k = 0; k < i; k++)
+                    Assert.True(bars[i].Shrink(1, 1, 1, 1).Intersect(bars[k]).IsEmpty,
+                        $"frame {frame}: {bars[i]} on {bars[k]}");
         }
     }
 
@@ -189,8 +193,8 @@ public sealed class OverlayTests : IDisposable
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
-            Assert.Equal((meet ? 1f : 0, true), (match.View(match.Me).HeadAlpha,
-                match.View(match.Me).ClipPlayer!.Alpha < 1));
+            Assert.Equal(meet ? 1f : 0, match.View(match.Me).HeadAlpha);
+            Assert.True(match.View(match.Me).ClipPlayer!.Alpha < 1);
             Assert.Equal(meet ? 1f : 0, match.View(match.Opponent).HeadAlpha);
         }
     }
@@ -200,17 +204,19 @@ public sealed class OverlayTests : IDisposable
     {
         match.Dispose();
         match = new("shidun");
-        float Apart(Fp health)
+        float small = DistanceWith(health: 1500);
+        float large = DistanceWith(health: 6000);
+        Assert.InRange(small, .5f, large - .2f);
+
+        float DistanceWith(Fp health)
         {
             match.Frame.Get<CharacterData>(match.Me).BaseStats.Health = new() { MaxValue = health, Value = health };
-            match.Frame.Get<Transform2D>(match.Opponent).Position = match.Frame.Get<Transform2D>(match.Me).Position
-                + new FpVec2(1, 0);
+            var own = match.Frame.Get<Transform2D>(match.Me).Position;
+            match.Frame.Get<Transform2D>(match.Opponent).Position = own + new FpVec2(1, 0);
             match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
             match.Run(2);
             return Vector2.Distance(match.View(match.Me).Ground, match.View(match.Opponent).Ground);
         }
-        var (small, large) = (Apart(1500), Apart(6000));
-        Assert.InRange(small, .5f, large - .2f);
     }
 
     [Fact]
@@ -229,13 +235,14 @@ public sealed class OverlayTests : IDisposable
             {
                 ref var unit = ref match.Frame.Get<CharacterData>(minion);
                 unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue / 2;
-                match.Frame.Get<Transform2D>(match.Me).Position = match.Frame.Get<Transform2D>(minion).Position
-                    + new FpVec2(away, (Fp)(-0.5));
+                var place = match.Frame.Get<Transform2D>(minion).Position;
+                match.Frame.Get<Transform2D>(match.Me).Position = place + new FpVec2(away, (Fp)(-0.5));
                 match.Frame.Get<CharacterData>(match.Me).ForceTeleport();
                 match.Run(.1f);
             }
-            Assert.Equal((true, away != 0, away == 0 ? 0f : 1),
-                (bar.IsShown, bar.Bounds.Intersect(hero.Face).IsEmpty, bar.Alpha));
+            Assert.True(bar.IsShown);
+            Assert.Equal(away != 0, bar.Bounds.Intersect(hero.Face).IsEmpty);
+            Assert.Equal(away == 0 ? 0 : 1, bar.Alpha);
         }
 
         EntityRef FindMinion()
@@ -251,6 +258,10 @@ public sealed class OverlayTests : IDisposable
     {
         var view = match.View(match.Opponent);
         var max = match.Frame.Get<CharacterData>(match.Opponent).BaseStats.Health.MaxValue;
+        float light = Strike((Fp)0.01);
+        float hard = Strike((Fp)0.08);
+        Assert.InRange(light, .2f, hard - .2f);
+
         float Strike(Fp share)
         {
             match.Run(1);
@@ -258,12 +269,12 @@ public sealed class OverlayTests : IDisposable
             Hurt(match.Opponent, -max * share);
             match.Run(2 / 60f);
             Assert.Equal("face_hurt", view.ClipPlayer.Face);
-            var (blow, flash) = (Math.Abs(view.HitStrength), view.Flash);
+            Assert.True(view.Flash > 0);
+            float strength = Math.Abs(view.HitStrength);
             match.Run(.1f);
-            Assert.Equal((true, 0f), (flash > 0, view.Flash));               // the hero's own colours are visible again
-            return blow;
+            Assert.Equal(0, view.Flash);                                     // the hero's own colours are visible again
+            return strength;
         }
-        Assert.InRange(Strike((Fp)0.01), .2f, Strike((Fp)0.08) - .2f);
     }
 
     [Fact]

@@ -50,8 +50,6 @@ public sealed class PanelTests : IDisposable
     [Fact]
     public void Level_ups_and_purchases_fly_between_the_hero_and_their_buttons()
     {
-        Widget? Flying(string look) => match.Scene.Canvas.Children.OfType<Widget>()
-            .FirstOrDefault(widget => widget.Look == look);
         var hero = ((CharacterEntityView)match.View(match.Me)).Figure;
         var place = match.Scene.Root.Find("UiLevelUpSkill1");
         var badge = match.Component<CharacterUIMain>(match.Me).Bar!.Find("badge");
@@ -73,6 +71,9 @@ public sealed class PanelTests : IDisposable
         Assert.True(hero.Shrink(-80, -80, -80, -80).Contains(Flying("item/4101")!.Bounds.Middle));
         match.Run(.2f);
         Assert.Null(Flying("item/4101"));
+
+        Widget? Flying(string look) =>
+            match.Scene.Canvas.Children.OfType<Widget>().FirstOrDefault(widget => widget.Look == look);
     }
 
     [Fact]
@@ -82,11 +83,15 @@ public sealed class PanelTests : IDisposable
         match.Run(.1f);
         Assert.StartsWith("你 (1) - 0/0/0 - farm: 0", Text("FinalScoreTeam0"));
         Assert.Equal(5, Text("FinalScoreTeam1").Split('\n').Length);
-        float PrintOf(string id) => match.Scene.Root.Find<Widget>(id) is var label && label.FitsText()
-            ? label.MinFontSize : 0;
-        Assert.Equal(PrintOf("FinalScoreTeam1"), PrintOf("FinalScoreTeam0"));
+        Assert.Equal(FontSizeOf("FinalScoreTeam1"), FontSizeOf("FinalScoreTeam0"));
         match.App.Stage.Tap("clockBtn");
         Assert.False(match.Scene.Root.Find("FinalScorePanel").Visible);
+
+        float FontSizeOf(string id)
+        {
+            var label = match.Scene.Root.Find<Widget>(id);
+            return label.FitsText() ? label.MinFontSize : 0;
+        }
     }
 
     [Fact]
@@ -138,7 +143,8 @@ public sealed class PanelTests : IDisposable
     {
         Me.Coins = 300;
         match.Run(1);
-        var (stage, button) = (match.App.Stage, match.Scene.Root.Find("mainViewShopItem1"));
+        var stage = match.App.Stage;
+        var button = match.Scene.Root.Find("mainViewShopItem1");
         int seen = button.GetComponent<ShopItem>()!.Index;
         stage.Pointer(0, TouchPhase.Down, button.Bounds.Middle * stage.PixelsPerUnit);
         Me.Coins = 9000;
@@ -161,8 +167,7 @@ public sealed class PanelTests : IDisposable
         match.Run(1);
         foreach (int piece in pieces)
         {
-            match.App.Stage.Tap(match.Scene.Root.FindAll<Widget>("commodityItem")
-                .Find(b => b.GetComponent<ShopItem>() is { Slot: < 0 } item && item.Index == piece)!);
+            match.App.Stage.Tap(Goods.Find(item => item.Index == piece)!.Node);
             match.Run(gap);
         }
         Assert.Equal(isPlanned ? "取消预购" : "预购", Text("preOrderTxt"));
@@ -185,8 +190,7 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("shopBtn");
         match.Run(1);
         Assert.DoesNotContain(4201, Chosen);
-        foreach (var (tab, cabinet) in ((string, int)[])[("magicToggle", 2), ("defenseToggle", 3),
-            ("physicsToggle", 1)])
+        foreach (var (tab, cabinet) in new[] { ("magicToggle", 2), ("defenseToggle", 3), ("physicsToggle", 1) })
         {
             match.App.Stage.Tap(tab);
             match.Run(.1f);
@@ -205,10 +209,13 @@ public sealed class PanelTests : IDisposable
     }
 
     List<ShopItem> Goods =>
-        [.. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.GetComponent<ShopItem>()!)
-            .Where(static item => item is { Slot: < 0 })];
-    int[] Chosen => [.. Goods.Where(static item => item.Node.Find("aperture").IsShown)
-        .Select(static item => item.Index)];
+    [
+        .. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.GetComponent<ShopItem>()!)
+            .Where(static item => item is { Slot: < 0 })
+    ];
+
+    int[] Chosen =>
+        [.. Goods.Where(static item => item.Node.Find("aperture").IsShown).Select(static item => item.Index)];
 
     [Fact]
     public void Shop_can_plan_equipment_again_after_buying_it()
@@ -227,13 +234,9 @@ public sealed class PanelTests : IDisposable
     public void Kill_streak_of_five_and_its_end_are_announced_in_order()
     {
         var lines = new List<string>();
-        UEventListener.EventListenerDelegate hear = e => lines.Add((string)e.eventParams!);
-        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
+        UEventListener.EventListenerDelegate recordLine = e => lines.Add((string)e.eventParams!);
+        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.ANNOUNCE_VOICE, recordLine);
         ref var kills = ref match.Frame.Global.TeamScores[0].HeroKills;
-        void Kill(EntityRef owner, EntityRef target) =>
-            match.RaiseEvent(new EventKillMessage { Owner = owner, Target = target,
-                TeamID = match.Frame.Get<CharacterData>(owner).TeamID });
-
         for (int streak = 1; streak <= 5; streak++)
         {
             kills++;
@@ -246,12 +249,18 @@ public sealed class PanelTests : IDisposable
             Kill(match.Opponent, match.Me);
             match.Run(3);
         }
-        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
+        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.ANNOUNCE_VOICE, recordLine);
         Assert.Equal(
         [
             "first_blood", "you_slain_enemy", "double_blood", "killing_spree", "dominating", "double_blood",
             "mega_kill", "shutdown", "you_been_slain", "you_been_slain",
         ], lines.Where(s => s != EventAnnounceParam.WELCOME).Select(s => s["announce_".Length..]));
+
+        void Kill(EntityRef owner, EntityRef target)
+        {
+            var team = match.Frame.Get<CharacterData>(owner).TeamID;
+            match.RaiseEvent(new EventKillMessage { Owner = owner, Target = target, TeamID = team });
+        }
     }
 
     [Fact]
@@ -269,20 +278,22 @@ public sealed class PanelTests : IDisposable
         match.Frame.Get<Score>(match.Me) = new() { HeroKills = 4, Deaths = 1, HeroAssists = 2 };
         match.App.Stage.Tap("statisticsBtn");
         match.Run(.1f);
-        Assert.Equal(((gold / 100) / 10f).ToString("f1", System.Globalization.CultureInfo.InvariantCulture) + "k",
-            Text("totalCoinBlue"));
-        Assert.Equal(("7", "3", "7", "3"), (Text("totalKillBlue"), Text("totalKillRed"), Text("ScoreUITeamA"),
-            Text("ScoreUITeamB")));
+        float thousands = gold / 100 / 10f;
+        Assert.Equal(FormattableString.Invariant($"{thousands:f1}k"), Text("totalCoinBlue"));
+        Assert.Equal(("7", "3"), (Text("totalKillBlue"), Text("totalKillRed")));
+        Assert.Equal(("7", "3"), (Text("ScoreUITeamA"), Text("ScoreUITeamB")));
         var own = match.Scene.Root.Find("ownerBg").Parent!;
-        Assert.Equal(("4", "1", "2"), (own.Find<Widget>("HeroKills").Text, own.Find<Widget>("Deaths").Text,
-            own.Find<Widget>("HeroAssists").Text));
+        Assert.Equal("4", own.Find<Widget>("HeroKills").Text);
+        Assert.Equal("1", own.Find<Widget>("Deaths").Text);
+        Assert.Equal("2", own.Find<Widget>("HeroAssists").Text);
     }
 
     [Fact]
     public void Scoreboard_shows_the_same_attributes_on_both_pages()
     {
         ref var stats = ref match.Frame.Get<CharacterData>(match.Me).BaseStats;
-        (stats.PhysicalResistance.Value, stats.MagicResistance.Value) = ((Fp)271.7, (Fp)229.9);
+        stats.PhysicalResistance.Value = (Fp)271.7;
+        stats.MagicResistance.Value = (Fp)229.9;
         match.App.Stage.Tap("statisticsBtn");
         match.Run(.1f);
         var root = match.Scene.Root;
@@ -290,9 +301,10 @@ public sealed class PanelTests : IDisposable
             .First(static row => row.FindOrNull("magicResistance") != null);
         match.App.Stage.Tap(root.FindAll<Node>("hero").Find(static tab => tab.IsShown)!);
         match.Run(.1f);
-        Assert.Equal(((string[])["health", "physics", "physicalResistance",
-            "magicResistance"]).Select(id => among.Find<Widget>(id).Text),
-            root.Find("numbers").FindAll<Widget>("statValue").Take(4).Select(static value => value.Text));
+        string[] attributes = ["health", "physics", "physicalResistance", "magicResistance"];
+        var onHeroPage = root.Find("numbers").FindAll<Widget>("statValue").Take(4);
+        Assert.Equal(attributes.Select(id => among.Find<Widget>(id).Text),
+            onHeroPage.Select(static value => value.Text));
     }
 
     /// <summary>Some cats are broad or have a bushy tail, and could hide a face.</summary>
@@ -306,11 +318,11 @@ public sealed class PanelTests : IDisposable
                 foreach (var friend in GameData.Heroes)
                 {
                     var places = match.App.Screens.Build(screen).Find("heroes");
-                    foreach (string place in (string[])["hero0", "hero1", "hero2"])
+                    foreach (var (place, hero) in new[] { ("hero0", own), ("hero1", friend), ("hero2", friend) })
                     {
                         var still = places.Find<Widget>(place);
-                        PuppetNode.Replace(still, match.App.PuppetFiles.Get("puppets/"
-                            + (place == "hero0" ? own : friend).Folder), still.Look.Split(':')[1]);
+                        var puppet = match.App.PuppetFiles.Get("puppets/" + hero.Folder);
+                        PuppetNode.Replace(still, puppet, still.Look.Split(':')[1]);
                     }
                     ResultUI.ShowFaces(places);
                     PuppetNode[] cats = [.. places.Children.OfType<PuppetNode>()];
@@ -366,13 +378,6 @@ public sealed class BuildTests
         UserManager.Instance.preparation[hero] = "/1101//x/9999/4203/4204/1102";
         using var match = new TestMatch();
         match.Run(.3f);
-        int Offered(int button) => match.Scene.Root.Find("mainViewShopItem" + button) is { Visible: true } item
-            ? item.GetComponent<ShopItem>()!.Index : 0;
-        void Buy(int button)
-        {
-            match.App.Stage.Tap("mainViewShopItem" + button);
-            match.Run(.6f);
-        }
 
         match.Frame.Get<CharacterData>(match.Me).Coins = 5000;
         match.Run(.1f);
@@ -382,12 +387,25 @@ public sealed class BuildTests
         Buy(1);
         Buy(1);
         Assert.Equal((0, 0), (Offered(1), Offered(2)));
+
+        int Offered(int button)
+        {
+            var item = match.Scene.Root.Find("mainViewShopItem" + button);
+            return item.Visible ? item.GetComponent<ShopItem>()!.Index : 0;
+        }
+
+        void Buy(int button)
+        {
+            match.App.Stage.Tap("mainViewShopItem" + button);
+            match.Run(.6f);
+        }
     }
 
     [Fact]
     public void Quick_buy_offers_nothing_for_an_empty_build()
     {
-        UserManager.Instance.preparation[GameData.Heroes.First(static hero => hero.Folder == "dianmao").HeroName] = "";
+        string hero = GameData.Heroes.First(static hero => hero.Folder == "dianmao").HeroName;
+        UserManager.Instance.preparation[hero] = "";
         using var match = new TestMatch();
         match.Frame.Get<CharacterData>(match.Me).Coins = 5000;
         match.Run(.5f);
@@ -398,7 +416,8 @@ public sealed class BuildTests
     public void Quick_buy_buys_once_when_pressed_repeatedly_without_a_connection()
     {
         using var match = new TwoClients(otherTeam: 0);
-        var (frame, localHero) = (MatchSimulation.Verified!, GameManager.GetLocalPlayer());
+        var frame = MatchSimulation.Verified!;
+        var localHero = GameManager.GetLocalPlayer();
         frame.Get<CharacterData>(localHero).Coins = 9000;
         match.Run(1);
         match.IsLineDown = true;
@@ -451,13 +470,6 @@ public sealed class PinTests
         stage.UpdateLayout();
         var map = match.Scene.Root.Find("bigmap");
         var palace = map.Find("leftPalace").Bounds.Middle;                            // on the left for both teams
-        void Drag(float y)
-        {
-            stage.Pointer(1, TouchPhase.Down, palace * stage.PixelsPerUnit);
-            stage.Pointer(1, TouchPhase.Move, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
-            stage.Pointer(1, TouchPhase.Up, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
-            match.Run(.1f);
-        }
 
         Drag(pull * .6f);
         Assert.Empty(pins);
@@ -467,5 +479,13 @@ public sealed class PinTests
         Assert.Equal(palaceX, pin.Position.X.ToFloat(), .1f);
         Assert.Equal(5, pin.Position.Y.ToFloat(), .2f);
         Assert.False(map.IsShown);
+
+        void Drag(float y)
+        {
+            stage.Pointer(1, TouchPhase.Down, palace * stage.PixelsPerUnit);
+            stage.Pointer(1, TouchPhase.Move, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
+            stage.Pointer(1, TouchPhase.Up, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
+            match.Run(.1f);
+        }
     }
 }

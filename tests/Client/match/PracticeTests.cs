@@ -57,16 +57,17 @@ public sealed class PracticeTests : IDisposable
         var before = match.Me;
         Tap("addCoins");
         Tap("exchange");
-        match.App.Stage.Tap(match.Scene.Root.GetComponentInChildren<SelectionHero>()!.Node.FindAll<Node>("card")[1]);
+        var selection = match.Scene.Root.GetComponentInChildren<SelectionHero>()!;
+        match.App.Stage.Tap(selection.Node.FindAll<Node>("card")[1]);
         match.Run(1);
-        Assert.Equal((GameData.Heroes[1].HeroName, false),
-            (HeroLooks.InfoOf(match.Me)!.HeroName, match.Frame.Exists(before)));
-        Assert.Equal($"skill/{GameData.Heroes[1].Folder}_1", match.Scene.Root.Find("UiSkill0").Find<Widget>("image")
-            .Look);
+        Assert.Equal(GameData.Heroes[1].HeroName, HeroLooks.InfoOf(match.Me)!.HeroName);
+        Assert.False(match.Frame.Exists(before));
+        var skill = match.Scene.Root.Find("UiSkill0").Find<Widget>("image");
+        Assert.Equal($"skill/{GameData.Heroes[1].Folder}_1", skill.Look);
         Tap("shopBtn");
         match.Run(.5f);
-        Assert.Equal($"{(int)Me.Coins}", match.Scene.Root.FindAll<Widget>("coinsTxts")
-            .Find(label => label.IsShown)!.Text);
+        var gold = match.Scene.Root.FindAll<Widget>("coinsTxts").Find(label => label.IsShown)!;
+        Assert.Equal($"{(int)Me.Coins}", gold.Text);
     }
 
     int Minions()
@@ -77,11 +78,15 @@ public sealed class PracticeTests : IDisposable
     }
 
     [Fact]
-    public void Portraits_of_two_heroes_are_next_to_the_score() =>
-        Assert.Equal(["miniHero2", "miniHero3"],
-            Enumerable.Range(0, 6).Select(i => "miniHero" + i)
-                .Where(id => match.Scene.Root.Find(id).Visible && !match.Scene.Root.Find(id).Find("defaultAvatar")
-                    .Visible));
+    public void Portraits_of_two_heroes_are_next_to_the_score()
+    {
+        var shown = Enumerable.Range(0, 6).Where(i =>
+        {
+            var portrait = match.Scene.Root.Find("miniHero" + i);
+            return portrait.Visible && !portrait.Find("defaultAvatar").Visible;
+        });
+        Assert.Equal([2, 3], shown);
+    }
 
     [Fact]
     public void Practice_settings_hide_and_show_parts_of_the_screen()

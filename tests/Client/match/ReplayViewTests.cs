@@ -51,23 +51,25 @@ public sealed class ReplayViewTests
         Assert.Equal(.5f, GameManager.GetEntityTransform(hidden)!.ClipPlayer!.Alpha);
         var followed = new List<int>();
         ref var scores = ref MatchSimulation.Verified!.Global.TeamScores;
-        (scores[0].HeroKills, scores[1].HeroKills) = (3, 5);
+        scores[0].HeroKills = 3;
+        scores[1].HeroKills = 5;
         test.Run(.1f, 1 / 60f);
         for (int i = 0; i < 8; i++)
         {
             // The followed hero's team is on the left in the score, among the portraits and on the minimap.
             int team = GameManager.GetLocalEntityTeamID();
-            Assert.Equal(team == 0 ? "3:5" : "5:3", root.Find<Widget>("ScoreUITeamA").Text + ":"
-                + root.Find<Widget>("ScoreUITeamB").Text);
+            string ownScore = root.Find<Widget>("ScoreUITeamA").Text;
+            string otherScore = root.Find<Widget>("ScoreUITeamB").Text;
+            Assert.Equal(team == 0 ? "3:5" : "5:3", $"{ownScore}:{otherScore}");
             Assert.All(GameManager.EnemyHeroes,
                 hero => Assert.NotEqual(team, MatchSimulation.Verified!.Get<CharacterData>(hero).TeamID));
             Assert.True(root.Find("miniHero0").Find("SameTeamFrame").Visible
                 && root.Find("miniHero3").Find("EmenyTeamFrame").Visible);
-            Assert.Contains(HeroLooks.FolderOf(GameManager.GetLocalPlayer()),
-                Enumerable.Range(0, 3).Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon")
-                    .Look!.Split('/')[1]));
-            Assert.Equal(team == 0 ? UISettings.Default.HeroFriendTeamHealthColor
-                : UISettings.Default.HeroEnemyTeamHealthColor,
+            var portraits = Enumerable.Range(0, 3)
+                .Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon").Look!.Split('/')[1]);
+            Assert.Contains(HeroLooks.FolderOf(GameManager.GetLocalPlayer()), portraits);
+            var colours = UISettings.Default;
+            Assert.Equal(team == 0 ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor,
                 root.Find("minimap").Find<Widget>("leftPalace").Tint);
             followed.Add(GameManager.Heroes.IndexOf(GameManager.GetLocalPlayer()));
             Assert.Equal(GameManager.NameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()),

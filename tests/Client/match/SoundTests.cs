@@ -14,7 +14,8 @@ public sealed class SoundTests : IDisposable
     public void Heroes_say_one_line_at_a_time_and_others_half_as_often()
     {
         var mine = match.Component<CharacterSound>(match.Me);
-        for (int i = 0; i < 2; i++) match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
+        match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
+        match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
         match.Run(.1f);
         Assert.Equal(["heroes/dianmao/kill"], match.TakeTrace("sound").Where(s => s.StartsWith("heroes")));
 
@@ -32,10 +33,10 @@ public sealed class SoundTests : IDisposable
         // Or the hero may be too far away to be heard.
         match.Frame.Get<Transform2D>(teamMate).Position = match.Frame.Get<Transform2D>(match.Me).Position;
         match.RunUntil(() => !match.Component<CharacterSound>(teamMate).IsPlayVoiceover() && !line.IsPlaying);
-        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER,
-            new PlayVoiceoverEventData(line, teamMate)), this);
-        // The sender's chance hasn't changed.
-        Assert.Equal((true, 60), (line.IsPlaying || line.Feedbacks[0].MissedChance, line.Feedbacks[0].Chance));
+        var call = new UEvent(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(line, teamMate));
+        ObjectEventDispatcher.dispatcher.DispatchEvent(call, this);
+        Assert.True(line.IsPlaying || line.Feedbacks[0].MissedChance);
+        Assert.Equal(60, line.Feedbacks[0].Chance);             // the sender's chance hasn't changed
     }
 
     [Theory]
@@ -51,7 +52,7 @@ public sealed class SoundTests : IDisposable
     }
 
     [Fact]
-    public void A_kill_and_a_death_cut_off_the_call_of_a_hero()
+    public void Kill_and_death_cut_off_the_call_of_a_hero()
     {
         foreach (string line in (string[])["press", "kill", "death"]) match.Read("heroes/dianmao/" + line);
         match.RunUntil(() => Calls(AbilityType.Skill_1));
@@ -66,15 +67,14 @@ public sealed class SoundTests : IDisposable
     [Fact]
     public void Voices_play_one_at_a_time_and_calls_of_team_mates_before_announcements()
     {
-        string[] Said() => [.. match.TakeTrace("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals"))
-            .Select(s => s.Split('/')[^1])];
         var lines = new List<string>();
-        foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced",
-            "announce_first_blood"])
+        string[] announcements =
+            ["announce_first_blood", "announce_nonsense", "announce_aced", "announce_first_blood"];
+        foreach (string name in announcements)
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, name), this);
         match.RunUntil(() =>
         {
-            var now = Said();
+            string[] now = TakeVoices();
             Assert.True(now.Length <= 1);
             if (now is ["announce_first_blood"] && lines.Count(s => s != "announce_welcome") == 0)
                 ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, "gather"), this);
@@ -83,6 +83,12 @@ public sealed class SoundTests : IDisposable
         });
         Assert.Equal(["announce_first_blood", "gather", "announce_aced", "announce_first_blood"],
             lines.Where(s => s != "announce_welcome"));
+
+        string[] TakeVoices()
+        {
+            var voices = match.TakeTrace("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals"));
+            return [.. voices.Select(s => s.Split('/')[^1])];
+        }
     }
 
     [Fact]
@@ -92,8 +98,8 @@ public sealed class SoundTests : IDisposable
         match.Read(blow);
         foreach (var (haste, silence) in ((Fp, float)[])[(0, .2f), (1, .1f)])
         {
-            match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = AbilityType.Attack,
-                ReductionFactor = haste });
+            match.RaiseEvent(new EventAbilityTriggered
+                { Owner = match.Me, Type = AbilityType.Attack, ReductionFactor = haste });
             match.Run(silence);
             Assert.DoesNotContain(blow, match.TakeTrace("sound"));
             match.Run(.1f);
@@ -107,8 +113,8 @@ public sealed class SoundTests : IDisposable
         match.Dispose();
         match = new("rongrong");
         match.Read("heroes/rongrong/form_end");
-        match.RaiseEvent(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_3,
-            State = CompositeAnimationState.End });
+        match.RaiseEvent(new EventPlayCompositeAnimation
+            { Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.End });
         match.Run(.1f);
         Assert.Contains("heroes/rongrong/form_end", match.TakeTrace("sound"));
     }

@@ -8,9 +8,13 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class SurrenderAndStakeTests
 {
-    static Color?[] Marks(Node root, string page) =>
-        [.. root.Find(page).FindAll<Widget>("surrenderItem").Where(mark => mark.Visible)
-            .Select(mark => mark.Find<Widget>("image") is { Visible: true } image ? image.Tint : (Color?)null)];
+    /// <summary>Returns the colour of each player's answer, or null if the player hasn't answered yet.</summary>
+    static Color?[] Marks(Node root, string page)
+    {
+        var marks = root.Find(page).FindAll<Widget>("surrenderItem").Where(mark => mark.Visible);
+        return [.. marks.Select(mark => mark.Find<Widget>("image"))
+            .Select(image => image.Visible ? image.Tint : (Color?)null)];
+    }
 
     static readonly Color green = new(62, 212, 62), red = new(255, 93, 60);
 
@@ -45,11 +49,13 @@ public sealed class SurrenderAndStakeTests
         var root = match.Scene.Root;
         match.Run(.3f);
         ref var theirs = ref match.Frame.Global.SurrenderDataTeam1;
-        (theirs.IsSurrender, theirs.SurrenderTime) = (true, match.Frame.Global.GameTime);
+        theirs.IsSurrender = true;
+        theirs.SurrenderTime = match.Frame.Global.GameTime;
         match.Run(.1f);
         Assert.False(root.Find("surrenderView").IsShown);
         ref var vote = ref match.Frame.Global.SurrenderDataTeam0;
-        int own = (int)match.Frame.Get<PlayerData>(match.Me).Index, other = (own + 2) % 3;
+        int own = (int)match.Frame.Get<PlayerData>(match.Me).Index;
+        int other = (own + 2) % 3;
         for (int i = 0; i < 3; i++) vote.Players[i] = vote.Results[i] = -1;
         vote.IsSurrender = true;
         vote.SurrenderTime = match.Frame.Global.GameTime;
@@ -57,8 +63,12 @@ public sealed class SurrenderAndStakeTests
         vote.Results[other] = 2;
         match.Run(.1f);
         Assert.Equal([red, null, null], Marks(root, "initiateVote"));
-        foreach (string button in (string[])["shopBtn", "magicToggle", "closeBtn", "messageButton", "toggle0",
-            "toggle1", "messageButton", "settingBtn", "layoutBtn", "determine"])
+        string[] buttons =
+        [
+            "shopBtn", "magicToggle", "closeBtn", "messageButton", "toggle0", "toggle1", "messageButton",
+            "settingBtn", "layoutBtn", "determine"
+        ];
+        foreach (string button in buttons)
         {
             match.App.Stage.Tap(button);                                        // the question covers no panel
             match.Run(.3f);
@@ -89,33 +99,11 @@ public sealed class SurrenderAndStakeTests
         config.IsFillAi = true;
         config.LobbyTime = 1;
         var relay = new Relay(new MatchRules());
-        RelaySession Join(int slot)
-        {
-            var client = new RelaySession(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02,
-                loss: .05),
-                GameData.Content.NewMatch, slot);
-            client.SendRecord(slot,
-                new RuntimePlayer { HeroIndex = slot, HeroPrototype = config.BotPrototypes[slot],
-                    HeroName = config.BotName[slot], Lock = true });
-            return client;
-        }
 
         var scene = new GameScene(Join(0));
         test.App.Scenes.Load(scene);
         RelaySession[] mates = [Join(1), Join(2)];
-        void Run(Func<bool> until)
-        {
-            for (int tick = 0; !until(); tick++)
-            {
-                Assert.True(tick < 3000, "timed out");
-                relay.Close();
-                foreach (var teamMate in mates) teamMate.Update(1 / 60.0);
-                test.App.Update(1 / 60f);
-            }
-        }
-
         var root = scene.Root;
-        int Answers(string page) => Marks(root, page).Count(mark => mark == green);
         Run(() => mates[0].Verified.Global is { Status: GamePlayStatus.Game, GameTime.Raw: > Fp.RawOne }
             && root.Find("settingBtn").IsShown);
         if (asker == 0)
@@ -145,6 +133,31 @@ public sealed class SurrenderAndStakeTests
         Run(() => root.FindOrNull("defeat") != null
             && mates.All(teamMate => teamMate.Verified.Global.Status == GamePlayStatus.Finished));
         foreach (var teamMate in mates) teamMate.Dispose();
+
+        int Answers(string page) => Marks(root, page).Count(mark => mark == green);
+
+        RelaySession Join(int slot)
+        {
+            var link = new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02, loss: .05);
+            var client = new RelaySession(link, GameData.Content.NewMatch, slot);
+            client.SendRecord(slot, new RuntimePlayer
+            {
+                HeroIndex = slot, HeroPrototype = config.BotPrototypes[slot], HeroName = config.BotName[slot],
+                Lock = true
+            });
+            return client;
+        }
+
+        void Run(Func<bool> until)
+        {
+            for (int tick = 0; !until(); tick++)
+            {
+                Assert.True(tick < 3000, "timed out");
+                relay.Close();
+                foreach (var teamMate in mates) teamMate.Update(1 / 60.0);
+                test.App.Update(1 / 60f);
+            }
+        }
     }
 
     [Theory]
@@ -157,8 +170,8 @@ public sealed class SurrenderAndStakeTests
         using var match = new TestMatch(mode: MatchModeType.LadderMatching);
         var root = match.Scene.Root;
         match.Run(.3f);
-        Assert.Equal(offered, string.Join(' ',
-            ((string[])["100", "200", "500"]).Where(amount => root.Find($"raise{amount}Btn").IsShown)));
+        string[] amounts = ["100", "200", "500"];
+        Assert.Equal(offered, string.Join(' ', amounts.Where(amount => root.Find($"raise{amount}Btn").IsShown)));
         UserManager.Instance.Account.cash = 0;
         if (offered == "") return;
         Assert.Equal("30", root.Find<Widget>("countdownTxt").Text);
@@ -174,8 +187,8 @@ public sealed class SurrenderAndStakeTests
         Assert.False(root.Find("raiseView").IsShown);
         Panel.GetOrCreate<StatisticsView>(match.Scene).OnChangeActive();
         match.Run(.1f);
-        Assert.Equal(Numbers.Format(match.Heroes.Sum(hero => 100 + (int)match.Frame.Get<PlayerData>(hero).RaiseCount)),
-            root.Find<Widget>("totalPrizePool").Text);
+        int pot = match.Heroes.Sum(hero => 100 + (int)match.Frame.Get<PlayerData>(hero).RaiseCount);
+        Assert.Equal(Numbers.Format(pot), root.Find<Widget>("totalPrizePool").Text);
     }
 
     [Fact]
@@ -184,7 +197,8 @@ public sealed class SurrenderAndStakeTests
         await device.GivePlayer((Account account) => account.cash = 250);
         _ = Panel.AddTo(device.Screen.Scene, new RaiseView()).OnRaise(100);                      // there is no match
         device.IsOffline = true;
-        Assert.Equal(Outcome.Failed, await TapDataStorage.Instance.Raise("m", 100));
+        var outcome = await TapDataStorage.Instance.Raise("m", 100);
+        Assert.Equal(Outcome.Failed, outcome);
         device.IsOffline = false;
         using (var match = new TestMatch(mode: MatchModeType.LadderMatching))
         {
@@ -206,7 +220,8 @@ public sealed class SurrenderAndStakeTests
         await device.GivePlayer((Account account) => account.cash = 1000);
         for (int raised = 1; raised <= 9; raised++)
         {
-            Assert.Equal(Outcome.Done, await TapDataStorage.Instance.Raise("m", 100));
+            var outcome = await TapDataStorage.Instance.Raise("m", 100);
+            Assert.Equal(Outcome.Done, outcome);
             Assert.Equal(1000 - 100 * raised, UserManager.Instance.Cash);
         }
         // This match never gets a result, so the player gets the whole stake back.

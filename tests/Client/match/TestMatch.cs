@@ -73,10 +73,10 @@ sealed class TestMatch : IDisposable
     /// </summary>
     public string[] TakeTrace(string word)
     {
-        var lines = trace.ToString().Split('\n').Where(l => word == "" ? l != "" : l.StartsWith(word + " "))
-            .Select(l => l[(word == "" ? 0 : word.Length + 1)..].Trim()).ToArray();
+        string[] lines = trace.ToString().Split('\n', StringSplitOptions.RemoveEmptyEntries);
         trace.GetStringBuilder().Clear();
-        return lines;
+        if (word == "") return [.. lines.Select(line => line.Trim())];
+        return [.. lines.Where(line => line.StartsWith(word + " ")).Select(line => line[(word.Length + 1)..].Trim())];
     }
 
     public void Dispose()

@@ -25,23 +25,25 @@ sealed class TwoClients : IDisposable
         config.AiPlayerCount = 4;
         config.IsFillAi = true;
         config.LobbyTime = (Fp)0.5;
-        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03),
-            GameData.Content.NewMatch, slot);
         ownSession = Client(0);
         otherSession = Client(1);
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
-            silent: true) { Texts = { Language = "zh-CN" } };
+        var preferences = new Preferences(Path.Combine(folder.FullName, "preferences.json"));
+        App = new(preferences, silent: true) { Texts = { Language = "zh-CN" } };
         App.Preferences.SetText("local_emoticon_ids", "8&");
         UserManager.Instance.matchData.totalField = 9;                           // new players don't see all messages
         App.Sound.Read("signals/zh/quick_3").Wait();        // files are read in the background, and time runs fast here
         LocalizationUtil.Use(App.Texts);
-        App.Scenes.Load(Scene = new GameScene(ownSession));
+        Scene = new GameScene(ownSession);
+        App.Scenes.Load(Scene);
         Join(ownSession, 0, team: 0);
         Join(otherSession, 1, otherTeam);
         TestScene.RunUntil(App, () => ownSession.Verified.Global.Status == GamePlayStatus.Game, () => Run(.1f));
         Run(1);
         Trace.Out = trace;
         otherSession.Events.Subscribe<EventMessageBroadcast>(this, e => ReceivedMessages.Add(e.InputMessage));
+
+        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03),
+            GameData.Content.NewMatch, slot);
     }
 
     public App App { get; }
@@ -75,9 +77,8 @@ sealed class TwoClients : IDisposable
     public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
     {
         trace.GetStringBuilder().Clear();
-        otherSession.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = type, TeamType = scope,
-            Index = index,
-            Content = content });
+        otherSession.SendCommand(1, new InputMessageCommand
+            { IsEnabled = true, Type = type, TeamType = scope, Index = index, Content = content });
         Run(.2f);
         var banner = Scene.Root.Find("quickMessageBroadcast");
         string[] seen =
@@ -87,8 +88,8 @@ sealed class TwoClients : IDisposable
             .. Scene.World.Children.Where(child => child.GetComponent<EmoticonCat>() != null).Select(_ => "cat"),
         ];
         Run(8);
-        return [.. seen, .. trace.ToString().Split('\n').Where(line => line.Contains("signals/"))
-            .Select(line => line.Split("signals/")[1].Trim())];
+        var heard = trace.ToString().Split('\n').Where(line => line.Contains("signals/"));
+        return [.. seen, .. heard.Select(line => line.Split("signals/")[1].Trim())];
     }
 
     public void Dispose()

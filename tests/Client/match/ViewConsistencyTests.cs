@@ -21,8 +21,8 @@ public sealed class ViewConsistencyTests
     /// </summary>
     public static TheoryData<int> Matches(int step)
     {
-        int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "0-3").Split('-')
-            .Select(int.Parse)];
+        string matches = Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "0-3";
+        int[] range = [.. matches.Split('-').Select(int.Parse)];
         return [.. Enumerable.Range(range[0], range[1] - range[0] + 1).Where(match => match % step == 0)];
     }
 
@@ -44,8 +44,10 @@ public sealed class ViewConsistencyTests
         if (match >= 4) new Random(match / 4).Shuffle(heroes);
         var relay = new Relay(new MatchRules());
         for (int slot = 0; slot < 6; slot++)
-            relay.Record(slot, LocalMatch.CreatePlayer(heroes[(match % 4 * 6 + slot) % heroes.Length], slot / 3,
-                "P" + slot) with { UserId = "P" + slot });
+        {
+            var hero = heroes[(match % 4 * 6 + slot) % heroes.Length];
+            relay.Record(slot, LocalMatch.CreatePlayer(hero, slot / 3, "P" + slot) with { UserId = "P" + slot });
+        }
         return relay;
     }
 
@@ -115,14 +117,22 @@ public sealed class ViewConsistencyTests
         {
             var now = one.Keys.Union(other.Keys)
                 .Where(key => !IsSame(one.GetValueOrDefault(key), other.GetValueOrDefault(key)))
-                .ToDictionary(static key => key, key => $"{key}: {one.GetValueOrDefault(key) ?? "nothing"}, but {other.GetValueOrDefault(key) ?? "nothing"}");
+                .ToDictionary(static key => key, Describe);
             found = found == null ? now : now.Where(difference => found.ContainsKey(difference.Key)).ToDictionary();
+
+            string Describe(string key) => $"{key}: {one.GetValueOrDefault(key, "nothing")}, "
+                + $"but {other.GetValueOrDefault(key, "nothing")}";
         }
 
-        public IEnumerable<string> All =>
-            found?.Values.Where(static difference =>
-                !(difference.StartsWith(MatchViewer.KillFeed) && difference.EndsWith("but nothing"))).Order()
-                ?? Enumerable.Empty<string>();
+        public IEnumerable<string> All
+        {
+            get
+            {
+                if (found == null) return [];
+                return found.Values.Where(static difference =>
+                    !(difference.StartsWith(MatchViewer.KillFeed) && difference.EndsWith("but nothing"))).Order();
+            }
+        }
     }
 
     static IEnumerable<string> Compare(MatchViewer one, params MatchViewer[] others)
@@ -297,22 +307,24 @@ public sealed class ViewConsistencyTests
         config.LobbyTime = 30;
         RuntimePlayer[] players = [.. Enumerable.Range(0, 6)
             .Select(static slot => LocalMatch.CreatePlayer(GameData.Heroes[slot], slot / 3, "P" + slot))];
-        var relay = new Relay(new MatchRules())
-            { PlayerRecords = [.. players.Select(static player => player with { HeroIndex = -1, HeroPrototype = default,
-                Lock = false })] };
-        for (int tick = 0; tick < 38 * 60; tick++)
+        var undecided = players.Select(static player =>
+            player with { HeroIndex = -1, HeroPrototype = default, Lock = false });
+        var relay = new Relay(new MatchRules()) { PlayerRecords = [.. undecided] };
+        for (int second = 0; second < 38; second++)
         {
-            if (tick % 60 == 0 && tick / 60 - 3 is >= 0 and < 24 and var second && second / 4 is var slot)
-                if (second % 4 % 2 == 0) relay.Record(slot, players[slot] with { Lock = second % 4 == 2 });
-            relay.Close();
+            int choosing = second - 3;
+            int slot = choosing / 4;
+            if (choosing is >= 0 and < 24 && choosing % 2 == 0)
+                relay.Record(slot, players[slot] with { Lock = choosing % 4 == 2 });
+            for (int tick = 0; tick < 60; tick++) relay.Close();
         }
         using var always = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1));
         var errors = new List<string>();
         foreach (int second in (int[])[1, 8, 14, 26, 31])
         {
             always.Run(second * 60 - always.Tick);
-            using var late = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1,
-                from: always.Tick));
+            var seat = new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1, from: always.Tick);
+            using var late = new MatchViewer(seat);
             late.Run();
             while (late.Tick < always.Tick) late.Run();
             always.Run(late.Tick - always.Tick);
@@ -340,14 +352,15 @@ public sealed class ViewConsistencyTests
             again.Do(static scene => Panel.GetOrCreate<StatisticsView>(scene).Open());
             ((Seat)again.Session).StartAgain();
             using var back = new MatchViewer(NewSeat(from: always.Tick));
-            foreach (var (name, viewer) in (ReadOnlySpan<(string, MatchViewer)>)[("back", back), ("again", again)])
+            foreach (var (name, viewer) in new[] { ("back", back), ("again", again) })
             {
                 string[] known = [.. viewer.Read()];
                 viewer.TakeSounds();
                 while (viewer.Tick < always.Tick) viewer.Run();
-                foreach (string told in (string[])[.. viewer.TakeSounds().Where(IsNews),
-                    .. viewer.Read().Except(known)])
-                    errors.Add($"{second} s, {name}: shows or plays {told}");
+                foreach (string sound in viewer.TakeSounds().Where(IsNews))
+                    errors.Add($"{second} s, {name}: plays {sound}");
+                foreach (string message in viewer.Read().Except(known))
+                    errors.Add($"{second} s, {name}: shows {message}");
             }
             again.Do(static scene => Panel.GetOrCreate<StatisticsView>(scene).Close());
             foreach (string error in Compare(always, back, again)) errors.Add($"{second} s: {error}");
@@ -380,12 +393,13 @@ public sealed class ViewConsistencyTests
             if (!IsAffected() && always.Tick % (20 * 60) >= Step) continue;
             int second = always.Tick / 60;
             turning.TakeSounds();
-            for (bool isThere = false; !isThere;)
+            bool isThere = false;
+            while (!isThere)
                 turning.Do(_ =>
                 {
                     Setting.Instance!.OnChangePlayer();
-                    isThere = MatchSimulation.Verified!.Get<PlayerData>(GameManager.GetLocalPlayer())
-                        .Player.Slot == own;
+                    var followed = GameManager.GetLocalPlayer();
+                    isThere = MatchSimulation.Verified!.Get<PlayerData>(followed).Player.Slot == own;
                 });
             always.Run(Glance);
             turning.Run(Glance);
@@ -438,9 +452,8 @@ public sealed class ViewConsistencyTests
         var relay = NewRelay(match);
         var looks = new Dictionary<int, Dictionary<string, object>>();
         var others = Enumerable.Range(1, 5).Select(static slot => new RandomPlayer(slot, new())).ToArray();
-        using (var far = new MatchViewer(new RelaySession(new SimulatedLink(relay, config.ToByteArray(), seed: 1,
-            delay: .1, jitter: .05, loss: .05),
-            _ => GameData.Content.NewMatch(config), 0)))
+        var link = new SimulatedLink(relay, config.ToByteArray(), seed: 1, delay: .1, jitter: .05, loss: .05);
+        using (var far = new MatchViewer(new RelaySession(link, _ => GameData.Content.NewMatch(config), 0)))
             while (relay.Log.Count < Seconds * 60)
             {
                 for (int slot = 1; slot < 6; slot++) Press(relay, slot, others[slot - 1]);

@@ -20,7 +20,8 @@ public sealed class WorldTests : IDisposable
     [Fact]
     public void Camera_moves_as_far_as_the_player_swipes()
     {
-        var (world, stage) = (match.Scene.World, match.App.Stage);
+        var world = match.Scene.World;
+        var stage = match.App.Stage;
         match.Run(1);
         var from = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle;
         float start = world.Center.X;
@@ -69,13 +70,15 @@ public sealed class WorldTests : IDisposable
     {
         match.App.Stage.Resize(width, height);
         match.Run(6);
-        var (world, camera) = (match.Scene.World, TopDownCameraController.Instance!);
+        var world = match.Scene.World;
+        var camera = TopDownCameraController.Instance!;
         foreach (var (x, y) in ((float, float)[])[(-1, -1), (1, 1)])
         {
             camera.StartMoveCamera(0, 0, false);
             camera.StartMoveCamera(x, y, false);
             match.Run(1);
-            Vector2 start = world.ToGround(new(0, world.LocalSize.Y)), end = world.ToGround(new(world.LocalSize.X, 0));
+            var start = world.ToGround(new(0, world.LocalSize.Y));
+            var end = world.ToGround(new(world.LocalSize.X, 0));
             Assert.InRange(start.X, GameData.Map.Left - .01f, end.X);
             Assert.InRange(start.Y, GameData.Map.Bottom - .01f, end.Y);
             Assert.InRange(end.X, start.X, GameData.Map.Right + .01f);
@@ -99,12 +102,8 @@ public sealed class WorldTests : IDisposable
         match.App.Stage.Resize(width, 1080);
         foreach (double aside in (double[])[-11, -4, 1, 4, 11])
         {
-            foreach (var (hero, at) in ((EntityRef, FpVec2)[])[(match.Me, new(-31, (Fp)own)),
-                (match.Opponent, new((Fp)(-31 + aside), (Fp)other))])
-            {
-                match.Frame.Get<Transform2D>(hero).Position = at;
-                match.Frame.Get<CharacterData>(hero).ForceTeleport();
-            }
+            Place(match.Me, new(-31, (Fp)own));
+            Place(match.Opponent, new((Fp)(-31 + aside), (Fp)other));
             match.Run(2);
             var opponent = (CharacterEntityView)match.View(match.Opponent);
             var me = (CharacterEntityView)match.View(match.Me);
@@ -122,8 +121,10 @@ public sealed class WorldTests : IDisposable
             Assert.True(new Box(default, match.Scene.World.LocalSize).Contains(opponent.Face.Position)
                 && opponent.Face.Bottom < 1080, $"{opponent.Face}");
             string[] screen =
-                ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal",
-                    "UiSkill0", "UiSkill1", "UiSkill2"];
+            [
+                "minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal",
+                "UiSkill0", "UiSkill1", "UiSkill2"
+            ];
             var head = opponent.Face.Shrink(0, -opponent.Face.Height * .4f, 0, 0);
             Assert.True(root.Find("top").Bounds.Intersect(head).IsEmpty, $"the band covers {head}");
             foreach (string id in screen)
@@ -144,11 +145,8 @@ public sealed class WorldTests : IDisposable
         match.Run(1);
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         match.Frame.Get<CharacterData>(match.Me).Cooldown = 20;
-        foreach (var (hero, x) in ((EntityRef, int)[])[(teamMate, -39), (match.Opponent, -36)])
-        {
-            match.Frame.Get<Transform2D>(hero).Position = new(x, 8);
-            match.Frame.Get<CharacterData>(hero).ForceTeleport();
-        }
+        Place(teamMate, new(-39, 8));
+        Place(match.Opponent, new(-36, 8));
         match.Run(1);
         Assert.InRange(match.Scene.World.Center.X, -51, -49);              // the hero's own death is shown first
         match.Run(3);
@@ -160,6 +158,12 @@ public sealed class WorldTests : IDisposable
         camera.StopMoveCamera(true);
         match.Run(1);
         Assert.InRange(match.Scene.World.Center.X, -48, -44);
+    }
+
+    void Place(EntityRef hero, FpVec2 position)
+    {
+        match.Frame.Get<Transform2D>(hero).Position = position;
+        match.Frame.Get<CharacterData>(hero).ForceTeleport();
     }
 
     [Fact]
@@ -194,7 +198,8 @@ public sealed class WorldTests : IDisposable
                 match.Frame.Get<Transform2D>(match.Opponent).Position = at;
                 match.Run(1 / 60f);
             }
-            var (own, opponent) = (match.View(match.Me).Ground, match.View(match.Opponent).Ground);
+            var own = match.View(match.Me).Ground;
+            var opponent = match.View(match.Opponent).Ground;
             Assert.Equal(-50, own.X, .01f);
             Assert.InRange((opponent.X - own.X) * (faceRight ? 1 : -1), 1.4f, 1.8f);
         }
@@ -206,8 +211,8 @@ public sealed class WorldTests : IDisposable
         match.Run(1);
         var palace = (CharacterEntityView)match.View(First(unit => unit is { Type: UnitType.Base, TeamID: 0 }));
         var hero = (CharacterEntityView)match.View(match.Me);
-        foreach (var (beside, isHidden) in ((Vector2, bool)[])[(new(0, 2), true), (new(0, -2), false),
-            (new(6, 2), false)])
+        (Vector2, bool)[] cases = [(new(0, 2), true), (new(0, -2), false), (new(6, 2), false)];
+        foreach (var (beside, isHidden) in cases)
         {
             hero.Ground = palace.Ground + beside;
             Assert.Equal(isHidden, hero.IsHiddenBy(palace));
@@ -217,10 +222,12 @@ public sealed class WorldTests : IDisposable
     [Fact]
     public void Local_hero_is_drawn_in_front_of_heroes_that_would_cover_it()
     {
-        var (hero, opponent) = ((CharacterEntityView)match.View(match.Me), match.View(match.Opponent));
+        var hero = (CharacterEntityView)match.View(match.Me);
+        var opponent = match.View(match.Opponent);
         opponent.LookAlpha = 1;
-        foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true),
-            (default, true), (new(5, -.4f), false)])
+        (Vector2, bool)[] cases =
+            [(new(0, -.4f), true), (new(0, .4f), true), (default, true), (new(5, -.4f), false)];
+        foreach (var (beside, isBefore) in cases)
         {
             opponent.Ground = hero.Ground + beside;
             hero.FindPlace([opponent, hero]);

@@ -16,8 +16,11 @@ public sealed class CardDiceManagerTests
         readonly TestDevice device;
         readonly CardDiceManager board;
 
-        Board(TestDevice device) =>
-            (this.device, board) = (device, Panel.GetOrCreate<CardDiceManager>(device.Screen.Scene));
+        Board(TestDevice device)
+        {
+            this.device = device;
+            board = Panel.GetOrCreate<CardDiceManager>(device.Screen.Scene);
+        }
 
         public static async Task<Board> Open(TestDevice device, Fields has)
         {
@@ -66,7 +69,8 @@ public sealed class CardDiceManagerTests
                 Count(board["strip"].Children[^1]);                        // the drawn card has been moved to the front
                 return;
             }
-            (rolls, diamonds) = (rolls + 1, diamonds - 1);
+            rolls++;
+            diamonds--;
             Count(board["card"]);
             if (rolls == Rolls) device.Tap("diceButton");
         };
@@ -80,8 +84,8 @@ public sealed class CardDiceManagerTests
         {
             string text = card.Find<Widget>("fishFloatNum").Text;
             if (text == "") return;
-            long amount = (long)Math.Round(double.Parse(text.TrimEnd('K'), NumberStyles.Float,
-                CultureInfo.InvariantCulture) * (text.EndsWith('K') ? 1000 : 1));
+            double number = double.Parse(text.TrimEnd('K'), NumberStyles.Float, CultureInfo.InvariantCulture);
+            long amount = (long)Math.Round(number * (text.EndsWith('K') ? 1000 : 1));
             if (card.Find("diamondImage").Visible) diamonds += amount;
             else if (card.Find("silverFishImage").Visible) silverfish += amount;
             else goldfish += amount;
@@ -94,10 +98,12 @@ public sealed class CardDiceManagerTests
         var board = await Board.Open(device, new() { ["diamond"] = 300 });
         board.Hold(.6f);
         await device.Until(static () => Info.dicePosition != 0);
-        int place = Info.dicePosition, requestCount = device.RequestCount;
+        int place = Info.dicePosition;
+        int requestCount = device.RequestCount;
         board.Hold(3);
         device.Screen.Run(2, .05f);
-        Assert.Equal((place, requestCount, "长按自动"), (Info.dicePosition, device.RequestCount, board["rollHint"].Text));
+        Assert.Equal((place, requestCount), (Info.dicePosition, device.RequestCount));
+        Assert.Equal("长按自动", board["rollHint"].Text);
     });
 
     [Fact]
@@ -108,8 +114,9 @@ public sealed class CardDiceManagerTests
         CurrentUser.DiceMultiple = 5;
         board.Hold(.6f);
         await board.Until(() => board["rollHint"].Text == "长按自动");
-        Assert.Equal((0, 1, "钻石不足", true), (Info.diamond, CurrentUser.DiceMultiple, board["hintText"].Text,
-            board["multipleButton"].Enabled));
+        Assert.Equal((0, 1), (Info.diamond, CurrentUser.DiceMultiple));
+        Assert.Equal("钻石不足", board["hintText"].Text);
+        Assert.True(board["multipleButton"].Enabled);
     });
 
     /// <summary>
@@ -146,26 +153,26 @@ public sealed class CardDiceManagerTests
     public void Strip_that_fades_out_blocks_neither_the_dice_nor_the_next_strip() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["draw"] = 1, ["diamond"] = 300 });
-        bool IsLeaving() => board["sliderCardView"] is { IsShown: true, Alpha: < 1 };
-        await board.Until(IsLeaving);
+        await board.Until(IsFadingOut);
         await device.GivePlayer(PetInfo.Class, new() { ["draw"] = 1 });
-        foreach (float seconds in (float[])[.05f, 1])
-        {
-            board.Refresh();
-            device.Screen.Run(seconds, .05f);
-        }
+        board.Refresh();
+        device.Screen.Run(.05f, .05f);
+        board.Refresh();
+        device.Screen.Run(1, .05f);
         Assert.True(board["stopHint"].IsShown);
-        await board.Until(IsLeaving);
+        await board.Until(IsFadingOut);
         device.Tap("diceButton");
         await device.Until(static () => Info.diamond != 300);
+
+        bool IsFadingOut() => board["sliderCardView"] is { IsShown: true, Alpha: < 1 };
     });
 
     [Fact]
     public void Dice_board_shows_a_roll_from_another_device() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, []);
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
-            (PetInfo home) => home.dicePosition = 7);  // a roll on another device
+        // a roll on another device
+        await device.Server.ChangeRow(CurrentUser.ObjectId, (PetInfo home) => home.dicePosition = 7);
         var start = board["marker"].Position;
         device.Tap("diceButton");
         await device.Until(() => board["marker"].Position != start);

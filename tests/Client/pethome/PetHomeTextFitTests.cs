@@ -22,17 +22,22 @@ public sealed class PetHomeTextFitTests : IDisposable
             Node room = labels.Screen("pethome");
             Node cabinet = labels.Screen("petbook");
             Node story = cabinet.Find("collectionPopUp");
-            Node post = labels.Part("petfeed", "post"), book = labels.Part("petbook", "find");
-            Node ware = labels.Part("pethome", "ware"), card = labels.Part("petboard", "CardFront");
+            Node post = labels.Part("petfeed", "post");
+            Node book = labels.Part("petbook", "find");
+            Node ware = labels.Part("pethome", "ware");
+            Node card = labels.Part("petboard", "CardFront");
             Check(room, "words", tables.chatBubblels.Select(static bubble => bubble.content));
             Check(room, "homeTipsText", tables.homeGrowthValue.unlockContent.Select(static piece => piece.tips));
+            string[] titles = ["食物 - |", "玩具 - |", "学习 - |", "零花钱 - |"];
             foreach (string window in (string[])["foodView", "toyView", "studyView", "pocketMoneyView"])
                 Check(room.Find(window), "titleText",
-                    tables.cats.SelectMany(static cat => (string[])["食物 - |" + cat.name, "玩具 - |" + cat.name,
-                        "学习 - |" + cat.name, "零花钱 - |" + cat.name]));
+                    tables.cats.SelectMany(cat => titles.Select(title => title + cat.name)));
             Check(room.Find("petInfoView"), "characterText", tables.cats.Select(static cat => cat.character));
-            Check(room.Find("petInfoView"), "stateText", ["情绪低落|，肚子空空的|，想要更多的零花钱|[. ]|准备和朋友出去玩",
-                "非常愉悦|，食物快没了|，零花钱不够花|[. ]|想要一个人静静"]);
+            Check(room.Find("petInfoView"), "stateText",
+            [
+                "情绪低落|，肚子空空的|，想要更多的零花钱|[. ]|准备和朋友出去玩",
+                "非常愉悦|，食物快没了|，零花钱不够花|[. ]|想要一个人静静"
+            ]);
             Check(ware, "nameText", tables.foods.Select(static food => food.name)
                 .Concat(tables.toys.Select(static toy => toy.name)));
             Check(ware, "describeText", tables.foods.Select(static food => food.describe)
@@ -40,12 +45,11 @@ public sealed class PetHomeTextFitTests : IDisposable
             Check(post, "contentText", tables.events.Select(static trip => trip.content));
             Check(post, "addressText", tables.events.Select(static trip => trip.location));
             var finds = CollectionConfig.OfGame.collectionDefines;
-            foreach (var (node, name, describe) in new[] { (post, "collectionNameText", "collectionDescribeText"),
-                (story, "title", "description"), (book, "colName", "") })
-            {
-                Check(node, name, finds.Select(static find => find.name));
-                if (describe != "") Check(node, describe, finds.Select(static find => find.describe));
-            }
+            Check(post, "collectionNameText", finds.Select(static find => find.name));
+            Check(post, "collectionDescribeText", finds.Select(static find => find.describe));
+            Check(story, "title", finds.Select(static find => find.name));
+            Check(story, "description", finds.Select(static find => find.describe));
+            Check(book, "colName", finds.Select(static find => find.name));
             Check(card, "fishCardDesc", ["少量", "一些", "较多", "大量", "超大量", "高奖励", "无奖励", "钻石", "损失", "银鱼干"]);
             Check(card, "fishNum", ["抽卡", "休息"]);
             foreach (var node in test.Root.Children.ToArray()) node.Destroy();

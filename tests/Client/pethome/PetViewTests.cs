@@ -48,14 +48,14 @@ public sealed class PetViewTests
         await GoHome(device);
         device.Tap("catBtn");
         device.Tap("foodBtn");
+        var fed = new PetCatInfo
+            { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } };
         await device.Server.ChangeRow(CurrentUser.ObjectId, PetInfo.Class,
-            new() { ["silverfish"] = 470,
-                ["cats"] = new PetCatInfo[] { new() { food = 90,
-                    foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } } } });
+            new() { ["silverfish"] = 470, ["cats"] = new[] { fed } });
         await device.Press("buyBtn");
         await device.Until(() => device.HasRead("家里刚变过样，再看看"));
-        Assert.Equal((470, 3, "90/100"), (CurrentUser.petInfo.silverfish, Cat.foodInfo.id,
-            Read(device, "catFoodValueText")));
+        Assert.Equal((470, 3), (CurrentUser.petInfo.silverfish, Cat.foodInfo.id));
+        Assert.Equal("90/100", Read(device, "catFoodValueText"));
     });
 
     [Fact]
@@ -84,9 +84,9 @@ public sealed class PetViewTests
         var home = Panel.GetOrCreate<PetView>(device.Screen.App.Scenes.All[^1]);
         while (CurrentUser.petInfo.collections.Count == 0)             // the cat doesn't find something on every outing
         {
-            await device.GivePlayer(PetInfo.Class,
-                new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1,
-                    count = PetHomeRules.ReturnedWithLetter } } } });
+            var returned = new PetCatInfo
+                { goOutInfo = new() { id = 22, time = 1, count = PetHomeRules.ReturnedWithLetter } };
+            await device.GivePlayer(PetInfo.Class, new() { ["cats"] = new[] { returned } });
             home.Close();
             device.Screen.Run(.1f, .05f);
             home.Open();
@@ -117,19 +117,21 @@ public sealed class PetViewTests
     [Fact]
     public void Cat_that_plays_is_at_home_and_reacts_to_taps_on_it_and_on_its_toy() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer(PetInfo.Class,
-            new() { ["cats"] = new PetCatInfo[] { new() { id = 3,
-                toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
+        var playing = new PetCatInfo
+            { id = 3, toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } };
+        await device.GivePlayer(PetInfo.Class, new() { ["cats"] = new[] { playing } });
         await GoHome(device);
         device.Screen.Run(1, .05f);
         var stage = device.Screen.App.Stage;
         var place = stage.Root.Find("petCatItem");
         var cat = (PuppetNode)place.Find("cat");
-        Assert.Equal((true, 1f, "puppets/pet_3"), (cat.IsShown, cat.TotalAlpha, cat.ClipPlayer.Puppet.Name));
+        Assert.Equal((true, 1f), (cat.IsShown, cat.TotalAlpha));
+        Assert.Equal("puppets/pet_3", cat.ClipPlayer.Puppet.Name);
         foreach (string seen in (string[])["cat", "catToy"])
         {
             var at = place.Find(seen).Bounds.Middle * stage.PixelsPerUnit;
-            foreach (var phase in (TouchPhase[])[TouchPhase.Down, TouchPhase.Up]) stage.Pointer(0, phase, at);
+            stage.Pointer(0, TouchPhase.Down, at);
+            stage.Pointer(0, TouchPhase.Up, at);
             Assert.True(device.IsShown("growthBar"), seen);
             device.Press(Key.Escape);
             // Esc closes only the wishes
@@ -147,7 +149,8 @@ public sealed class PetViewTests
             new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(2, now - 90_000), Story(99, now) } });
         await device.GivePlayer(PetInfo.Class,
             new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
-        var stories = PetStory.Read((await Store.GetMeowFriendCircles([CurrentUser.ObjectId, friend.Id]))!);
+        var rows = await Store.GetMeowFriendCircles([CurrentUser.ObjectId, friend.Id]);
+        var stories = PetStory.Read(rows!);
         Assert.Equal([(0, CurrentUser.UserName), (1, CurrentUser.UserName), (2, friend.Nickname)],
             stories.Select(static story => (story.Outing.id, story.PlayerName)));
         Assert.Equal(["1分钟前", "59分钟前", "1天前"], stories.Select(story => PetStory.GetTimeDifference(story.Time, now)));

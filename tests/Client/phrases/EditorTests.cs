@@ -40,8 +40,11 @@ public sealed class EditorTests : IDisposable
 
     void Choose(string text) => Tap(Page.Children[1].Children.First(row => Says(row).Contains(text)).Find("selectBtn"));
 
-    static string[] Says(Node item) =>
-        [.. new[] { "content", "emoticonName" }.Select(id => item.FindOrNull(id)).OfType<Widget>().Select(w => w.Text)];
+    static string[] Says(Node item)
+    {
+        Node?[] labels = [item.FindOrNull("content"), item.FindOrNull("emoticonName")];
+        return [.. labels.OfType<Widget>().Select(label => label.Text)];
+    }
 
     string[] Filled => [.. Slots.SelectMany(Says).Where(text => text != "")];
 
@@ -74,7 +77,8 @@ public sealed class EditorTests : IDisposable
         test.App.Preferences.SetText(Messages, "3&0&");
         Open();
         Tap(Slots[5].Find("plusBtn"));                                              // no message has been chosen yet
-        Assert.Equal("请选择添加信息", ((Widget)Assert.Single(MessagesUI.AddTo(test.Scene).Toasts)).Text);
+        var toast = Assert.Single(MessagesUI.AddTo(test.Scene).Toasts);
+        Assert.Equal("请选择添加信息", ((Widget)toast).Text);
         Choose("小心草丛");
         Tap(Slots[5].Find("plusBtn"));
         Tap(Slots[0].Find("switchBtn"));

@@ -14,18 +14,22 @@ public sealed class PlayerViewTests
     {
         var (_, user) = await device.Server.Enter();
         var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
-        await device.Server.ChangeRow(user.Id,
-            (Account account) => (account.userName, account.unlockHero, account.unlockSkins) =
-                ("x", unlocked, new() { ["圣女_1"] = true }));
+        await device.Server.ChangeRow(user.Id, (Account account) =>
+        {
+            account.userName = "x";
+            account.unlockHero = unlocked;
+            account.unlockSkins = new() { ["圣女_1"] = true };
+        });
         await device.Server.ChangeRow(user.Id, (Credit row) => row.creditScore = credit);
         await device.Server.ChangeRow(user.Id, (PlayerRank row) => (row.level, row.maxLevel) = (rank, 1));
         return user.Id;
     }
 
-    static string GetShownFacts(PlayerView page) =>
-        string.Join(' ',
-            ((ScrollList)page.Widgets.Find("facts")).Children.Select(fact => fact.Find<Widget>("value").Text)
-            .Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
+    static string GetShownFacts(PlayerView page)
+    {
+        var facts = page.Widgets.Find<ScrollList>("facts").Children.Select(fact => fact.Find<Widget>("value").Text);
+        return string.Join(' ', facts.Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
+    }
 
     [Fact]
     public void Profile_ignores_late_answers_about_another_player() => TestDevice.Play(async device =>
@@ -52,7 +56,6 @@ public sealed class PlayerViewTests
     {
         string other = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
-        string Name() => page.Widgets.Find<Widget>("nameTxt").Text;
         page.Show(other, "", "A");
         device.Screen.Run(.5f, .05f);
         device.Tap("toggle1");
@@ -67,13 +70,16 @@ public sealed class PlayerViewTests
         page.Open();
         device.Screen.Run(.1f, .05f);
         Assert.Equal(CurrentUser.UserName, Name());
+
+        string Name() => page.Widgets.Find<Widget>("nameTxt").Text;
     });
 
     [Fact]
     public void Avatar_from_the_store_replaces_the_players_avatar_once() => TestDevice.Play(async device =>
     {
         // The avatar is chosen at random and could be the same as in the store.
-        string before = CurrentUser.Avatar = "avatar/shengnv";
+        const string before = "avatar/shengnv";
+        CurrentUser.Avatar = before;
         Assert.Null(await TapCloud.Instance.FindStoreAvatar());
         device.SignIn.SaveStoreTokens("token", "key", CurrentUser.ObjectId);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);

@@ -8,8 +8,13 @@ namespace Velmora.Client.Tests.Ranks;
 public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 {
     /// <summary>The server's requirements for the levels that are needed here.</summary>
-    static RankLevel Tiers(int level) => level switch { <= 3 => Tier(3, 100, 60), <= 6 => Tier(3, 120, 70),
-        <= 14 => Tier(4, 150, 90), _ => Tier(5, 210, 130) };
+    static RankLevel Tiers(int level) => level switch
+    {
+        <= 3 => Tier(3, 100, 60),
+        <= 6 => Tier(3, 120, 70),
+        <= 14 => Tier(4, 150, 90),
+        _ => Tier(5, 210, 130)
+    };
 
     static RankLevel Tier(int stars, int buys, int saves) =>
         new() { maxStars = stars, maxIntegral = buys, protectIntegral = saves };
@@ -35,9 +40,11 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         int newLevel, int newStars, int newPoints, QualifyingAnimType kind)
     {
         var change = Play(new(level, stars, points, 2, level), match);
-        Assert.Equal((newLevel, newStars, newPoints, kind),
-            (change.After.Level, change.After.Stars, change.After.Integral, change.Kind));
-        Assert.Equal(match[0] == 'W' ? 3 : change.Earned == null ? 2 : 0, change.After.ConsecutiveWins);
+        Assert.Equal((newLevel, newStars, newPoints),
+            (change.After.Level, change.After.Stars, change.After.Integral));
+        Assert.Equal(kind, change.Kind);
+        int winsAfterLoss = change.Earned == null ? 2 : 0;
+        Assert.Equal(match[0] == 'W' ? 3 : winsAfterLoss, change.After.ConsecutiveWins);
         Assert.Equal(Math.Max(level, newLevel), change.After.MaxLevel);
     }
 
@@ -96,24 +103,30 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     public void Rankings_drop_a_former_friend_when_they_open_again() => TestDevice.Play(async device =>
     {
         var (_, friend) = await device.AddFriend();
-        await device.Server.ChangeRow(friend.Id,
-            static (PlayerRank rank) => (rank.userName, rank.level, rank.stars) = ("Mimi", 9, 1));
+        await device.Server.ChangeRow(friend.Id, static (PlayerRank rank) =>
+        {
+            rank.userName = "Mimi";
+            rank.level = 9;
+            rank.stars = 1;
+        });
         var page = Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene);
         var boards = Rankings.GetOrCreate(device.Screen.Scene);
         foreach (bool isFriend in (bool[])[true, false])
         {
             if (!isFriend) await TapFriendsAPI.Instance.DeleteFriend(friend.Id);
             page.OnChangeActive(0);
-            await device.Until(() => boards.AreCurrent
-                && isFriend == boards.GetEntries(isLadder: false, isFriends: true)
-                    .Exists(standing => standing.UserId == friend.Id));
+            await device.Until(() =>
+            {
+                var entries = boards.GetEntries(isLadder: false, isFriends: true);
+                return boards.AreCurrent && isFriend == entries.Exists(entry => entry.UserId == friend.Id);
+            }, $"the rankings are current, and the friend is listed: {isFriend}");
             page.Close();
             device.Screen.Run(.1f, .05f);            // a player can't close and open it within one frame
         }
     });
 
     [Fact, Trait("Needs", "server")]
-    public void The_ladder_page_opens_the_board_of_the_ladder() => TestDevice.Play(async device =>
+    public void Ladder_page_opens_the_rankings_of_the_ladder() => TestDevice.Play(async device =>
     {
         await Qualifying.EnsureTiersLoaded();
         var page = Panel.GetOrCreate<QualifyingView>(device.Screen.Scene);
@@ -156,9 +169,11 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         await TapFriendsAPI.Instance.InitFriendInfos();
         var boards = await Rankings.GetOrCreate(device.Screen.Scene).GetOrLoad();
         foreach (bool isLadder in (bool[])[false, true])
-            Assert.Equal((isLadder, many + 1),
-                (isLadder, boards!.GetEntries(isLadder, isFriends: true)
-                    .Count(static standing => standing.IsOwn || standing.Level + standing.Score > 0)));
+        {
+            int count = boards!.GetEntries(isLadder, isFriends: true)
+                .Count(static entry => entry.IsOwn || entry.Level + entry.Score > 0);
+            Assert.Equal((isLadder, many + 1), (isLadder, count));
+        }
 
         static (string, string, object, string?)[] Friend(string id, int number) =>
         [
@@ -191,8 +206,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     public void Rank_points_depend_on_result_streak_duration_and_score(bool isWin, int streak, int seconds, int idle,
         string scores, int points)
     {
-        var heroes = scores.Split(' ')
-            .Select((_, i) => ScoreTests.Hero(0, "abc"[i].ToString(), new() { HangUpTime = idle })).ToArray();
+        string[] players = ["a", "b", "c"];
+        var heroes = players.Select(id => ScoreTests.Hero(0, id, new() { HangUpTime = idle })).ToArray();
         var match = new MatchScores(heroes, isWin ? 0 : 1, heroes[0].Hero) { GameTime = seconds };
         foreach (var (hero, score) in heroes.Zip(scores.Split(' ')))
             hero.Score = float.Parse(score, System.Globalization.CultureInfo.InvariantCulture);

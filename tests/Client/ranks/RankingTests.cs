@@ -11,9 +11,11 @@ public sealed class RankingTests : IDisposable
 
     public RankingTests()
     {
-        (CurrentUser.ObjectId, CurrentUser.UserName) = ("own", "喵小侠");
+        CurrentUser.ObjectId = "own";
+        CurrentUser.UserName = "喵小侠";
+        string[] friends = ["a", "b", "c"];
         CurrentUser.friendInfos =
-            [.. "abc".Select(id => new FriendRecord(new(id + "", "friend " + id, "", "", "", false), true, null))];
+            [.. friends.Select(id => new FriendRecord(new(id, "friend " + id, "", "", "", false), true, null))];
         rankings = Rankings.GetOrCreate(test.Scene);
     }
 
@@ -25,9 +27,8 @@ public sealed class RankingTests : IDisposable
     static RankingRow Climbed(string id, int rank, double score) =>
         new(rank, new(id, "old name", "", "", "", false), score, []);
 
-    static string Format(IEnumerable<LeaderboardEntry> board) => string.Join(", ",
-        board.Select(standing =>
-            $"{standing.Rank} {standing.UserId} {standing.Level}:{standing.Stars}:{standing.Score}"));
+    static string Format(IEnumerable<LeaderboardEntry> board) => string.Join(", ", board.Select(entry =>
+        $"{entry.Rank} {entry.UserId} {entry.Level}:{entry.Stars}:{entry.Score}"));
 
     [Fact]
     public void Rankings_list_everybody_once_and_friends_without_a_rank_last()
@@ -44,11 +45,11 @@ public sealed class RankingTests : IDisposable
     [Fact]
     public void Rankings_show_the_own_line_even_if_the_player_is_not_listed()
     {
-        rankings.wholeRegionRankingInfos = [.. Enumerable.Range(0, Rankings.MaxEntries)
-            .Select(i => Ranked("cat " + i, 20, 1))];
-        rankings.wholeRegionLadderInfos = [.. Enumerable.Range(0, Rankings.MaxEntries)
-            .Select(i => Climbed("cat " + i, i, 500))];
-        (rankings.ownerRankingInfo, rankings.ownerLadderInfo) = (Ranked("own", 3, 2), [Climbed("own", 249, 12)]);
+        var places = Enumerable.Range(0, Rankings.MaxEntries);
+        rankings.wholeRegionRankingInfos = [.. places.Select(i => Ranked("cat " + i, 20, 1))];
+        rankings.wholeRegionLadderInfos = [.. places.Select(i => Climbed("cat " + i, i, 500))];
+        rankings.ownerRankingInfo = Ranked("own", 3, 2);
+        rankings.ownerLadderInfo = [Climbed("own", 249, 12)];
         foreach (bool isLadder in (bool[])[false, true])
         {
             var board = Panel.GetOrCreate<LeaderboardView>(test.Scene);
@@ -56,8 +57,9 @@ public sealed class RankingTests : IDisposable
             test.App.Stage.Tap("toggle0");
             test.Run(.3f);
             var line = board.Widgets.Find("wholeRegionItem");
-            Assert.Equal(("未上榜", "喵小侠", true), (line.Find<Widget>("rank").Text, line.Find<Widget>("nickname").Text,
-                line.IsShown));
+            Assert.True(line.IsShown);
+            Assert.Equal("未上榜", line.Find<Widget>("rank").Text);
+            Assert.Equal("喵小侠", line.Find<Widget>("nickname").Text);
             if (isLadder) Assert.Equal("412", line.Find<Widget>("score").Text);
             else Assert.Equal("x 2", line.Find<Widget>("star").Text);
             board.Close();

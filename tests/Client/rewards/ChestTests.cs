@@ -25,14 +25,17 @@ public sealed class ChestTests
     [Fact]
     public void Full_chest_is_announced_on_every_button_on_the_way_to_it() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer<HeirloomInventory>(static inventory => (inventory.keyCount, inventory.openChestCount) =
-            (4, ChestStage.Of(inventory).SmallChestsNeeded));
+        await device.GivePlayer<HeirloomInventory>(static inventory =>
+        {
+            inventory.openChestCount = ChestStage.Of(inventory).SmallChestsNeeded;
+            inventory.keyCount = 4;
+        });
         device.Show(new Velmora.Client.Lobby.MainMenu());
         await device.Until(() => device.IsShown("chestWaits"));
         device.Tap("preparationBtn");
         var home = device.Screen.App.Scenes.All[^1];
-        await device.Until(() => Panel.FindOrNull(home, "gear")?.Widgets.Find("chest").Find("greenDot")
-            .IsShown == true);
+        await device.Until(() =>
+            Panel.FindOrNull(home, "gear")?.Widgets.Find("chest").Find("greenDot") is { IsShown: true });
     });
 
     [Fact]
@@ -70,6 +73,7 @@ public sealed class ChestTests
         var stage = device.Screen.App.Stage;
         stage.UpdateLayout();
         var seen = stage.Root.Find(id).Bounds.Middle * stage.PixelsPerUnit;
-        foreach (var phase in (TouchPhase[])[TouchPhase.Down, TouchPhase.Up]) stage.Pointer(0, phase, seen);
+        stage.Pointer(0, TouchPhase.Down, seen);
+        stage.Pointer(0, TouchPhase.Up, seen);
     }
 }

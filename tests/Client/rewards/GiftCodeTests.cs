@@ -9,12 +9,13 @@ public sealed class GiftCodeTests
     [Fact]
     public void Gift_code_pays_its_coins_once_and_explains_a_refusal() => TestDevice.Play(async device =>
     {
-        await device.Server.InsertRow("GiftCode", "",
-            new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 }, new { name = "鱼", number = 9 },
-                new { name = "金币", number = 70 } } },
-            id: "PURR");
-        foreach (var (typed, answers) in ((string, string[])[])[(" purr ", ["金币x30", "金币x70"]),
-            ("PURR", ["LBM100016"])])
+        var prizes = new[]
+        {
+            new { name = "金币", number = 30 }, new { name = "鱼", number = 9 }, new { name = "金币", number = 70 }
+        };
+        await device.Server.InsertRow("GiftCode", "", new { code = "PURR", prizes }, id: "PURR");
+        (string, string[])[] cases = [(" purr ", ["金币x30", "金币x70"]), ("PURR", ["LBM100016"])];
+        foreach (var (typed, answers) in cases)
         {
             GiftPackageCodeView.GetOrCreate(device.Screen.Scene).OnChangeActive();
             device.Screen.Run(.1f, .05f);
@@ -31,8 +32,8 @@ public sealed class GiftCodeTests
     [Fact]
     public void Gift_code_pays_its_coins_even_if_the_player_has_left_the_screen() => TestDevice.Play(async device =>
     {
-        await device.Server.InsertRow("GiftCode", "", new { code = "PURR",
-            prizes = new[] { new { name = "金币", number = 30 } } }, id: "PURR");
+        var prizes = new[] { new { name = "金币", number = 30 } };
+        await device.Server.InsertRow("GiftCode", "", new { code = "PURR", prizes }, id: "PURR");
         GiftPackageCodeView.GetOrCreate(device.Screen.Scene).OnChangeActive();
         device.Screen.Run(.1f, .05f);
         var field = (TextField)device.Screen.App.Stage.Focus!;

@@ -22,8 +22,8 @@ public sealed class PassTests
     public void Tasks_of_the_last_week_count_until_the_season_ends() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        DateTimeUtil.Clock =
-            new DateTimeTests.Fixed($"{BattlePassManager.Instance.Season.seasonEndTime.AddDays(-1):O}");
+        var lastDay = BattlePassManager.Instance.Season.seasonEndTime.AddDays(-1);
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{lastDay:O}");
         await device.Until(static () => BattlePassManager.Instance.Season.cycle > BattlePassTasks.Weeks);
         var pass = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!;
         pass.Open();
@@ -46,8 +46,8 @@ public sealed class PassTests
             pass.Open();
             await device.Press("eliteLock");
             await device.Until(() => device.IsShown("buyElitePassView"));
-            Assert.Equal((level, offer),
-                (level, device.IsShown("eliteMore") ? pass.Widgets.Find<Widget>("eliteLevels").Text : ""));
+            string shown = device.IsShown("eliteMore") ? pass.Widgets.Find<Widget>("eliteLevels").Text : "";
+            Assert.Equal((level, offer), (level, shown));
             device.Press(Key.Escape);
             device.Screen.Run(.5f, .1f);
             pass.Close();

@@ -29,8 +29,7 @@ public sealed class RewardAnimationTests
         Panel.GetOrCreate<ClaimRewardsView>(home).Show(RewardInfo.Coins(30));
         await device.GivePlayer((Account account) => account.coin = 180);
         device.Screen.Run(2, .05f);
-        Assert.Equal("150",
-            balance.Text);                                    // the player is still looking at the reward
+        Assert.Equal("150", balance.Text);                    // the player is still looking at the reward
         device.Tap("confirm");
         device.Screen.Run(2, .05f);
         Assert.Equal("180", balance.Text);
@@ -72,7 +71,11 @@ public sealed class RewardAnimationTests
             bool rings = false;
             next.IsOffline = false;
             await next.Press("confirmLabel");                               // "try again"
-            await next.Until(() => (rings |= balance.Scale > 1) || balance.Text == "100");
+            await next.Until(() =>
+            {
+                rings |= balance.Scale > 1;
+                return rings || balance.Text == "100";
+            }, "the balance has loaded");
             Assert.False(rings);
         }, isOffline: true);
     });

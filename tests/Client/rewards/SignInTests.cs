@@ -26,15 +26,17 @@ public sealed class SignInTests
         for (int day = 0; day < coins.Length; day++)
         {
             Date(day + 1);
-            Assert.Equal((day < 7, day % 7, day % 7), (SignInView.Days!.IsFirstWeek, SignInView.Days!.ClaimedCount,
-                SignInView.Days!.NextReward));
-            var presses = await Task.WhenAll(Store.Execute(new ClaimSignInReward(day % 7)),
-                Store.Execute(new ClaimSignInReward(day % 7)));
-            Assert.Equal([Outcome.Done, Outcome.AlreadyDone], presses.Select(press => press.Outcome).Order());
+            var days = SignInView.Days!;
+            Assert.Equal((day < 7, day % 7, day % 7), (days.IsFirstWeek, days.ClaimedCount, days.NextReward));
+            var first = Store.Execute(new ClaimSignInReward(day % 7));
+            var second = Store.Execute(new ClaimSignInReward(day % 7));
+            var claims = await Task.WhenAll(first, second);
+            Assert.Equal([Outcome.Done, Outcome.AlreadyDone], claims.Select(claim => claim.Outcome).Order());
             // After another sign-in, here or elsewhere, everything is the same.
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
-            Assert.Equal((before += coins[day], null), (CurrentUser.Coin, SignInView.Days!.NextReward));
+            before += coins[day];
+            Assert.Equal((before, null), (CurrentUser.Coin, SignInView.Days!.NextReward));
             if (day < 7 && gifts[day] is { } gift)
                 Assert.True((gift.Contains('_') ? CurrentUser.unlockSkin : CurrentUser.unlockHero)[gift]);
         }
@@ -46,10 +48,14 @@ public sealed class SignInTests
         Date(1);
         await device.GivePlayer((Account account) => account.unlockHero = new() { ["虎妞"] = true });
         await Store.GetHeroPriceList();
-        Assert.Equal((Outcome.Done, 500), (Store.Preview(new ClaimSignInReward(0)).Outcome,
-            Store.Preview(new ClaimSignInReward(0)).Got!.Count));
+        var reward = new ClaimSignInReward(0);
+        var preview = Store.Preview(reward);
+        Assert.Equal((Outcome.Done, 500), (preview.Outcome, preview.Got!.Count));
+
         device.IsOffline = true;
-        Assert.Equal(Outcome.Failed, (await Store.Execute(new ClaimSignInReward(0))).Outcome);
+        var offline = await Store.Execute(reward);
+        Assert.Equal(Outcome.Failed, offline.Outcome);
+
         device.IsOffline = false;
         device.Disruption = Disruption.Lose(nameof(ClaimSignInReward));
         Assert.Equal((Outcome.Failed, 0), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, CurrentUser.Coin));
@@ -66,7 +72,8 @@ public sealed class SignInTests
         CurrentUser.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
-        var (present, ranks) = (Panel.GetOrCreate<SignInView>(home), Panel.GetOrCreate<QualifyingView>(home));
+        var present = Panel.GetOrCreate<SignInView>(home);
+        var ranks = Panel.GetOrCreate<QualifyingView>(home);
         await device.Until(() => present.IsOpen);
         present.Close();
         ranks.Open();

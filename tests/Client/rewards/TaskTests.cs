@@ -38,7 +38,7 @@ public sealed class TaskTests
     });
 
     [Fact]
-    public void Claimed_coins_reach_the_purse_also_when_Esc_closes_the_window_that_shows_them() =>
+    public void Claimed_coins_reach_the_balance_even_if_Esc_closes_the_window_that_shows_them() =>
         TestDevice.Play(async device =>
     {
         await Finish(device, "startMatch3", "winMatch2");
@@ -61,9 +61,9 @@ public sealed class TaskTests
         await device.Until(() => device.IsShown("taskRedDot"));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
         await device.Until(static () => TapDataStorage.Instance.GetOwn<DailyTaskProgress>().lastDay != "");
-        Assert.Equal(Outcome.Done,
-            (await TapDataStorage.Instance.Execute(new ClaimTaskRewards(UserManager.Instance.todaysChallenges!.day,
-                "start_match"))).Outcome);
+        var rewards = new ClaimTaskRewards(UserManager.Instance.todaysChallenges!.day, "start_match");
+        var claimed = await TapDataStorage.Instance.Execute(rewards);
+        Assert.Equal(Outcome.Done, claimed.Outcome);
         await device.Until(() => !device.IsShown("taskRedDot"));
         Assert.All(Tasks, static task => Assert.Equal(0, task.progress));
     });

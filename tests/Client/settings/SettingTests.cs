@@ -77,20 +77,21 @@ public sealed class SettingTests : IDisposable
         var at = new Vector2(bar.Bounds.X + knob.Bounds.Width / 2 + distance * .555f, bar.Bounds.Middle.Y);
         test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);
         test.App.Stage.Pointer(1, TouchPhase.Up, at * test.App.Stage.PixelsPerUnit);
-        string Value() => test.Root.Find("music").Find<Widget>("value").Text;
         Assert.Equal("55%", Value());
         float chosen = test.App.Preferences.GetFloat(SettingView.MusicValue);
         Assert.Equal(.555f, chosen, .001f);
 
-        void Turn() => test.App.Stage.Tap(test.Root.Find("music").Find("toggle"));
-        Turn();
+        Switch();
         Assert.Equal(("0%", "music_value_slider 0"), (Value(), events[^1]));
         test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);           // the slider is locked
         Assert.Equal("0%", Value());
         Open().Init();
         Assert.Equal("music_value_slider 0", events[0]);
-        Turn();
+        Switch();
         Assert.Equal(FormattableString.Invariant($"music_value_slider {chosen}"), events[^1]);
         Assert.Equal("55%", Value());
+
+        string Value() => test.Root.Find("music").Find<Widget>("value").Text;
+        void Switch() => test.App.Stage.Tap(test.Root.Find("music").Find("toggle"));
     }
 }

@@ -20,14 +20,20 @@ sealed class PaymentTester(TestDevice device)
     public static void Run(IapMode mode, SimulatorBehaviour manner, Func<PaymentTester, Task> play,
         bool isUnreliable = false) => TestDevice.Run(async device =>
     {
-        var (tester, shipped) = (new PaymentTester(device), Cloud.Edition);
-        Cloud.Edition = shipped with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
+        var tester = new PaymentTester(device);
+        Cloud.Edition = Cloud.Edition with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");          // no day may end during the test
         PaymentSimulator.Manner = manner;
         PaymentChannel.Wait = tester.Pass;
-        PaymentSimulator.Ask = _ => Task.FromResult(tester.isPaying = tester.Pays);
-        device.Answered =
-            request => tester.isPaying &= request.Name is not (nameof(BuyInTestShop) or nameof(PayOrderInTestShop));
+        PaymentSimulator.Ask = _ =>
+        {
+            tester.isPaying = tester.Pays;
+            return Task.FromResult(tester.Pays);
+        };
+        device.Answered = request =>
+        {
+            if (request.Name is nameof(BuyInTestShop) or nameof(PayOrderInTestShop)) tester.isPaying = false;
+        };
         await tester.Enter();
         await play(tester);
     }, isUnreliable);

@@ -22,18 +22,23 @@ public sealed class PaymentTests
         SimulatorBehaviour manner) =>
         PaymentTester.Run(mode, manner, async tester =>
     {
-        Assert.Null(await tester.Buy("Product2"));
-        Assert.Null(await tester.Buy(Products.MonthlyCard));
+        string? error = await tester.Buy("Product2");
+        Assert.Null(error);
+        error = await tester.Buy(Products.MonthlyCard);
+        Assert.Null(error);
         Assert.Equal(250, UserManager.Instance.Voucher);
         tester.Pays = false;
-        Assert.Equal(mode == IapMode.kestrane ? Unknown : Failed, await tester.Buy("Product1"));
+        error = await tester.Buy("Product1");
+        Assert.Equal(mode == IapMode.kestrane ? Unknown : Failed, error);
         await tester.Restart();
         Assert.Equal((250, 30), (await TapDataStorage.Instance.GetVoucher(), await DaysOfCard()));
     });
 
-    static async Task<int> DaysOfCard() =>
-        await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card
-            ? (card.endTime!.Value - card.startTime!.Value).Days : 0;
+    static async Task<int> DaysOfCard()
+    {
+        var card = await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true);
+        return card == null ? 0 : (card.endTime!.Value - card.startTime!.Value).Days;
+    }
 
     /// <summary>At each of five requests after the payment, before and after it has reached the server.</summary>
     [Theory]
@@ -49,11 +54,22 @@ public sealed class PaymentTests
         int payments = 0, months = 0, packs = 0, crashes = 0;
         for (int moment = 0; moment < 10; moment++)
         {
-            string product = moment == 4 && mode != IapMode.kestrane ? Products.NoviceGiftPack
-                : moment % 3 == 1 ? Products.MonthlyCard : "Product2";
-            if (product == "Product2") payments++;
-            else if (product == Products.MonthlyCard) months++;
-            else packs++;
+            string product;
+            if (moment == 4 && mode != IapMode.kestrane)
+            {
+                product = Products.NoviceGiftPack;
+                packs++;
+            }
+            else if (moment % 3 == 1)
+            {
+                product = Products.MonthlyCard;
+                months++;
+            }
+            else
+            {
+                product = "Product2";
+                payments++;
+            }
             int left = -1, last = moment / 2;
             tester.Paid = () => left = last;
             bool isSent = moment % 2 == 1;
@@ -71,8 +87,10 @@ public sealed class PaymentTests
             if (tester.Device.IsOffline) crashes++;
             tester.Device.RestoreConnection();
             await tester.Restart();
+            int vouchers = await TapDataStorage.Instance.GetVoucher();
+            int days = await DaysOfCard();
             Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs),
-                (moment, await TapDataStorage.Instance.GetVoucher(), await DaysOfCard(), UserManager.Instance.Coin));
+                (moment, vouchers, days, UserManager.Instance.Coin));
         }
         Assert.True(crashes > 3, $"the client has ended only {crashes} times");
     });
@@ -91,12 +109,16 @@ public sealed class PaymentTests
             waited.Add(milliseconds);
             return Task.Delay(1);               // clock: the client's own pauses, cut short
         };
-        Assert.Equal(Unknown, await tester.Buy("Product3"));
+        string? error = await tester.Buy("Product3");
+        Assert.Equal(Unknown, error);
         Assert.Equal(pauses, waited);
 
         var product = PaymentChannel.Current.Products[2];
-        foreach (bool isNew in (bool[])[true, false])
-            Assert.Equal(isNew, await Cloud.Connection.Request(new PayOrderInTestShop(order, product.id, "late")));
+        var payment = new PayOrderInTestShop(order, product.id, "late");
+        bool isNew = await Cloud.Connection.Request(payment);
+        Assert.True(isNew);
+        isNew = await Cloud.Connection.Request(payment);
+        Assert.False(isNew);
         await Publisher.HandleMessage(tester.Device.Screen.App,
             "OnChargeSuccess" + PaymentChannel.Current.GetType().Name[..^3],
             JsonSerializer.Serialize(new { cpOrderId = order }));
@@ -137,7 +159,8 @@ public sealed class PaymentTests
     {
         tester.Device.Disruption = Disruption.Refuse("InTestShop", CloudError.NotAvailable);
         PaymentChannel.Wait = _ => new TaskCompletionSource().Task;
-        Assert.Equal(Failed, await tester.Buy("Product1"));
+        string? error = await tester.Buy("Product1");
+        Assert.Equal(Failed, error);
     });
 
     [Fact]

@@ -53,8 +53,8 @@ public sealed class ShopTests
         await Card("比心");
         device.Tap("voucherBtn");
         await device.Until(() => CurrentUser.unlockEmoticon.Count == 1);
-        Assert.Equal(CurrentUser.unlockEmoticon.Keys, QuickChatSet.Emoticons.Read(device.Screen.App.Preferences)
-            .Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
+        var chosen = QuickChatSet.Emoticons.Read(device.Screen.App.Preferences);
+        Assert.Equal(CurrentUser.unlockEmoticon.Keys, chosen.Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
 
         await tester.Restart();
         Assert.Equal((coins - Price, vouchers - 80), (CurrentUser.Coin, CurrentUser.Voucher));
@@ -95,7 +95,8 @@ public sealed class ShopTests
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         await tester.Device.GivePlayer((Account account) => account.coin = 10000);
-        var (scene, heroes) = (tester.Device.Screen.Scene, ShopCatalogue.Heroes());
+        var scene = tester.Device.Screen.Scene;
+        var heroes = ShopCatalogue.Heroes();
         PurchaseDialog.Open(scene, heroes[0], static () => { });
         tester.Device.Tap("coinBtn");
         PurchaseDialog.Open(scene, heroes[1], static () => { });
@@ -110,10 +111,10 @@ public sealed class ShopTests
         await tester.Device.GivePlayer((Account account) => account.voucher = 500);
         var pack = ShopCatalogue.Emoticons()[0];
         await PurchaseDialog.VoucherUnlock(tester.Device.Screen.Scene, pack, static () => { });
-        Assert.Equal((12, EmoticonList.emoticonPacks[0].emoticons.Length),
-            (CurrentUser.Voucher, CurrentUser.unlockEmoticon.Count));
-        Assert.Equal(QuickChatSet.Emoticons.Places, QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences)
-            .Count);
+        Assert.Equal(12, CurrentUser.Voucher);
+        Assert.Equal(EmoticonList.emoticonPacks[0].emoticons.Length, CurrentUser.unlockEmoticon.Count);
+        var chosen = QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences);
+        Assert.Equal(QuickChatSet.Emoticons.Places, chosen.Count);
         Assert.DoesNotContain(ShopCatalogue.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
     });
 
@@ -138,8 +139,9 @@ public sealed class ShopTests
         var wanted = ShopCatalogue.Emoticons()[^1];
         await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         device.Screen.Run(.1f, .05f);
-        Assert.Equal(("点券不足，每日任务会送点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1]).Text,
-            Panel.IsAnyOpen(device.Screen.Scene)));
+        var toast = (Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1];
+        Assert.Equal("点券不足，每日任务会送点券", toast.Text);
+        Assert.False(Panel.IsAnyOpen(device.Screen.Scene));
 
         await device.Server.RunCommand("code", "PURR", "50vouchers");
         await Cloud.Connection.Request(new RedeemGiftCode("PURR"));
@@ -147,7 +149,8 @@ public sealed class ShopTests
         await tester.Restart();
         var box = new MailBox(static _ => { });
         await box.Load();
-        Assert.Contains(new(RewardKind.Vouchers, 50), (await box.Claim(box.Mails)).Money);
+        var claimed = await box.Claim(box.Mails);
+        Assert.Contains(new(RewardKind.Vouchers, 50), claimed.Money);
         await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         Assert.Equal(100 - wanted.Vouchers, CurrentUser.Voucher);
     });
@@ -158,15 +161,20 @@ public sealed class ShopTests
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         await tester.Device.GivePlayer((Account account) => account.coin = 10000);
-        await tester.Device.Server.Sql<int>(
-            "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
+        await StartSale(tester);
         foreach (int left in (int[])[10000, 9990])
         {
-            await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene,
-                ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
+            var offer = ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!;
+            await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene, offer, static () => { });
             Assert.Equal(left, CurrentUser.Coin);
         }
     });
+
+    /// <summary>Lowers the price of a hero to ten coins.</summary>
+    static Task StartSale(PaymentTester tester) => tester.Device.Server.Sql<int>("""
+        update record set updated = updated + 1, data = '{"heroPrice":{"小胖":10}}'
+        where class = 'HeroPriceList' returning 1
+        """);
 
     [Fact]
     public void Price_that_has_changed_is_shown_again_before_the_player_pays() =>
@@ -174,8 +182,8 @@ public sealed class ShopTests
     {
         var device = tester.Device;
         await device.GivePlayer((Account account) => account.coin = 10000);
-        PurchaseDialog.Open(device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!,
-            static () => { });
+        var offer = ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!;
+        PurchaseDialog.Open(device.Screen.Scene, offer, static () => { });
         var price = device.Screen.Root.Find<Widget>("coinTxt");
         Assert.Equal($"{Price}", price.Text);
         await device.Server.Sql<int>(
@@ -186,7 +194,6 @@ public sealed class ShopTests
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
         Assert.Equal(9990, CurrentUser.Coin);
-
     });
 
     [Fact]

@@ -9,10 +9,13 @@ public sealed class StarterPackTests
 {
     static UserManager CurrentUser => UserManager.Instance;
 
-    static (int, bool, bool, bool) Account =>
-        (CurrentUser.Coin, CurrentUser.unlockHero.GetValueOrDefault("悟空"),
-            CurrentUser.unlockSkin.GetValueOrDefault("小胖_1"),
-            CurrentUser.Account.isBuyNoviceGiftPack);
+    static (int Coins, bool HasHero, bool HasSkin, bool HasBoughtPack) Account =>
+    (
+        CurrentUser.Coin,
+        CurrentUser.unlockHero.GetValueOrDefault("悟空"),
+        CurrentUser.unlockSkin.GetValueOrDefault("小胖_1"),
+        CurrentUser.Account.isBuyNoviceGiftPack
+    );
 
     /// <summary>Pays without taking the goods, as if the client had crashed right after the payment.</summary>
     static Task PayAndLeave() => Cloud.Connection.Request(new BuyInTestShop(Products.NoviceGiftPack));
@@ -85,7 +88,8 @@ public sealed class StarterPackTests
 
     static void Choose(PaymentTester tester)
     {
-        foreach (string row in (string[])["heros", "skins"]) Pick(tester, row);
+        Pick(tester, "heros");
+        Pick(tester, "skins");
         tester.Device.Tap("rechargeBtn");
     }
 
@@ -117,18 +121,24 @@ public sealed class StarterPackTests
         tester.Pays = false;
         int requestCount = 0;
         var refuse = PaymentSimulator.Ask;
-        PaymentSimulator.Ask = product => Task.FromResult(refuse(product).Result & ++requestCount < 0);
+        PaymentSimulator.Ask = product =>
+        {
+            requestCount++;
+            return refuse(product);
+        };
+        string? first = await tester.Buy(Products.NoviceGiftPack);
+        Assert.Equal("购买失败", first);
+        string? second = await tester.Buy(Products.NoviceGiftPack);
         // This service also accepts money after a cancellation.
-        string refused = mode == IapMode.vesk ? MayCome : "购买失败";
-        foreach (string answer in (string[])["购买失败", refused])
-            Assert.Equal(answer, await tester.Buy(Products.NoviceGiftPack));
+        Assert.Equal(mode == IapMode.vesk ? MayCome : "购买失败", second);
         Assert.Equal(mode == IapMode.vesk ? 1 : 2, requestCount);
 
         await Assert.ThrowsAsync<CloudException>(() =>
             Cloud.Connection.Request(new BeginStarterPackPurchase("another device")));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(11):O}");
         await Cloud.Connection.Request(new BeginStarterPackPurchase("another device"));
-        Assert.Equal(MayCome, await tester.Buy(Products.NoviceGiftPack));
+        string? third = await tester.Buy(Products.NoviceGiftPack);
+        Assert.Equal(MayCome, third);
 
         // Both payments have arrived in the end. The second one is paid out in vouchers.
         foreach (int vouchers in (int[])[0, 80])

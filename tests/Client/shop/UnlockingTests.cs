@@ -16,10 +16,12 @@ public sealed class UnlockingTests
         var player = UserManager.Instance;
         var locked = GameData.Heroes.Where(hero => hero.Price is { Coins: > 0 } && !player.unlockHero[hero.HeroName])
             .Take(3).Select(Offer.OfHero).ToArray();
-        int coins = player.Coin, unlocked = 0;
+        int coins = player.Coin;
+        int unlocked = 0;
 
-        await Task.WhenAll(PurchaseDialog.CoinUnlock(test.Scene, locked[0], () => unlocked++),
-            PurchaseDialog.CoinUnlock(test.Scene, locked[0], () => unlocked++));
+        var first = PurchaseDialog.CoinUnlock(test.Scene, locked[0], () => unlocked++);
+        var second = PurchaseDialog.CoinUnlock(test.Scene, locked[0], () => unlocked++);
+        await Task.WhenAll(first, second);
         Assert.Equal((1, coins - locked[0].Coins, true), (unlocked, player.Coin, player.unlockHero[locked[0].Key]));
 
         await PurchaseDialog.CoinUnlock(test.Scene, locked[1] with { Coins = coins }, () => unlocked++);
@@ -29,8 +31,11 @@ public sealed class UnlockingTests
 
         int left = player.Coin;
         var connection = Cloud.Connection;
-        await using (var nowhere = Cloud.Connection = new(new Uri("http://127.0.0.1:1/")))
+        await using (var nowhere = new Connection(new Uri("http://127.0.0.1:1/")))
+        {
+            Cloud.Connection = nowhere;
             await PurchaseDialog.CoinUnlock(test.Scene, locked[2], () => unlocked++);
+        }
         Cloud.Connection = connection;
         Assert.Equal((1, left, false), (unlocked, player.Coin, player.unlockHero[locked[2].Key]));
     });
@@ -41,14 +46,14 @@ public sealed class UnlockingTests
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         var player = UserManager.Instance;
-        var offer = Offer.OfHero(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 })) with { Vouchers =
-            player.Voucher + 1 };
+        var hero = GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 });
+        var offer = Offer.OfHero(hero) with { Vouchers = player.Voucher + 1 };
         var window = Panel.GetOrCreate<ShopBuyView>(test.Scene).Widgets;
         foreach (int tooMuch in (int[])[0, 1])
         {
             PurchaseDialog.Open(test.Scene, offer with { Coins = player.Coin + tooMuch }, static () => { });
-            Assert.Equal((tooMuch > 0 ? "btn_disabled" : "btn_blue", "btn_disabled"),
-                (window.Find<Widget>("coinBtn").Look, window.Find<Widget>("voucherBtn").Look));
+            Assert.Equal(tooMuch > 0 ? "btn_disabled" : "btn_blue", window.Find<Widget>("coinBtn").Look);
+            Assert.Equal("btn_disabled", window.Find<Widget>("voucherBtn").Look);
         }
     });
 
@@ -69,7 +74,7 @@ public sealed class UnlockingTests
         device.Press(Key.C);                              // the player looks at the next hero before the answer arrives
         await slow.End();
         await device.Until(() => device.HasRead("解锁成功"));
-        Assert.Equal(before, Lights());
+        Assert.Equal(before, CountRays(page.Widgets));
 
         static int CountRays(Node node) => (node is Widget { Look: "rays" } ? 1 : 0) + node.Children.Sum(CountRays);
     });

@@ -20,18 +20,14 @@ public sealed class ChatTests
         test.Root.Attach(new GUIFeedbacksManager { Home = home });
         test.Root.Attach(new MenuManager());
         var chat = Panel.GetOrCreate<ChatView>(test.Scene);
-        async Task Write(Connection from, string text)
-        {
-            var chatClient = new ChatClient(from);
-            await chatClient.Open();
-            await chatClient.Send(await chatClient.GetOrCreateConversation(CurrentUser.ObjectId), text);
-        }
 
-        var crowd = new ChatClient(stranger);
-        await crowd.Send(await crowd.GetOrCreateRoom(ChatRoom.World.Name), "old news");
+        var strangersChat = new ChatClient(stranger);
+        var world = await strangersChat.GetOrCreateRoom(ChatRoom.World.Name);
+        await strangersChat.Send(world, "old news");
         await Write(other, "hi\nyou");
         chat.Init();
-        var (line, dot) = (home.Find<Widget>("menuTxt"), home.Find("chatBtn").Find("redDot"));
+        var line = home.Find<Widget>("menuTxt");
+        var dot = home.Find("chatBtn").Find("redDot");
         Assert.Equal("点击聊天", line.Text);
 
         await Write(stranger, "buy my fish");
@@ -54,10 +50,12 @@ public sealed class ChatTests
 
         // Messages that are read as they arrive count as read after a restart, too.
         await Write(other, "purr");
+        string conversationId = TapChatAPI.Instance.conversations[user.Id].Id;
         await device.Until(async () =>
-            (await Cloud.Connection.Request(new OpenChat())).Single(state =>
-                state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3,
-                3));
+        {
+            var conversations = await Cloud.Connection.Request(new OpenChat());
+            return conversations.Single(state => state.Conversation.Id == conversationId) is (_, 3, 3);
+        }, "all three messages are read");
 
         await Friends.BlockFriend(user.Id);
         await device.Until(() => chat.Widgets.Find("emptyFriends").Visible);
@@ -67,12 +65,21 @@ public sealed class ChatTests
         Assert.False(dot.Visible);
 
         // A long name leaves room for the text, and the next message can be typed at once.
-        (CurrentUser.UserName, string question) = ("cat75189388Ottothe", "who plays a match?");
+        CurrentUser.UserName = "cat75189388Ottothe";
+        const string question = "who plays a match?";
         device.Tap("comprehensive");
         device.Type("inputField", question);
         device.Press(Key.Enter);
         Assert.True(test.App.Keys.IsTyping);
         await device.Until(() => line.Text.EndsWith(":" + question));
+
+        static async Task Write(Connection from, string text)
+        {
+            var sender = new ChatClient(from);
+            await sender.Open();
+            var conversation = await sender.GetOrCreateConversation(CurrentUser.ObjectId);
+            await sender.Send(conversation, text);
+        }
     });
 
     [Fact]
@@ -109,9 +116,10 @@ public sealed class ChatTests
     {
         var (other, _) = await device.Server.Enter();
         var sender = new ChatClient(other);
-        await sender.Send(await sender.GetOrCreateRoom(ChatRoom.World.Name), "purr");
-        foreach (string lost in (string[])[nameof(OpenChat), nameof(FindChatRooms), nameof(JoinChatRoom),
-            nameof(ListMessages)])
+        var world = await sender.GetOrCreateRoom(ChatRoom.World.Name);
+        await sender.Send(world, "purr");
+        string[] requests = [nameof(OpenChat), nameof(FindChatRooms), nameof(JoinChatRoom), nameof(ListMessages)];
+        foreach (string lost in requests)
         {
             device.Disruption = Disruption.Lose(lost);
             var log = new ChatLog();
@@ -151,9 +159,8 @@ public sealed class ChatTests
             device.Disruption = null;
             await device.Until(static () => Outbox.Instance.Pending.Count == 0);
             Assert.DoesNotContain(sending, Times(chat));
-            Assert.Equal(["first", "second"],
-                (await receiver.GetMessages(TapChatAPI.Instance.conversations[user.Id], 9,
-                    long.MaxValue)).Select(static message => message.Text));
+            var messages = await receiver.GetMessages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue);
+            Assert.Equal(["first", "second"], messages.Select(static message => message.Text));
             // by now the message to the room is out of date
             Assert.Empty(await receiver.GetMessages((await receiver.FindRooms(ChatRoom.World.Name)).Single(), 9,
                 long.MaxValue));
@@ -198,12 +205,6 @@ public sealed class ChatTests
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await receiver.Open();
         await receiver.Join(TapChatAPI.Instance.conversations[ChatRoom.World.Key]);
-        void SendMessage(string text)
-        {
-            device.Type("inputField", text);
-            device.Tap("send");
-        }
-
         const string empty = "发送内容为空";
         SendMessage("before");
         device.Tap("send");                                                     // an impatient player taps twice
@@ -214,8 +215,8 @@ public sealed class ChatTests
         device.Tap("send");
         device.Screen.Run(.1f, .05f);
         Assert.True(device.HasRead(empty));
-        await device.Server.InsertRow(Mute.Class, CurrentUser.ObjectId, new { userId = CurrentUser.ObjectId,
-            endTime = DateTime.UtcNow.AddHours(9) });
+        var mute = new { userId = CurrentUser.ObjectId, endTime = DateTime.UtcNow.AddHours(9) };
+        await device.Server.InsertRow(Mute.Class, CurrentUser.ObjectId, mute);
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         bool isRefused = false;
         device.Answered = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
@@ -227,8 +228,8 @@ public sealed class ChatTests
         SendMessage("still muted");
         chat.Show(user.Id);
         SendMessage("muted for friends");
-        Assert.Equal((3, 1), (chat.Widgets.Find<ScrollList>("comprehensiveContent").Count,
-            chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count));
+        Assert.Equal(3, chat.Widgets.Find<ScrollList>("comprehensiveContent").Count);
+        Assert.Equal(1, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count);
 
         await device.Server.ChangeRow(CurrentUser.ObjectId,
             static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(7));
@@ -236,6 +237,12 @@ public sealed class ChatTests
         SendMessage("after");
         await device.Until(() => received.Count > 1);
         Assert.Equal(["before", "after"], received);
+
+        void SendMessage(string text)
+        {
+            device.Type("inputField", text);
+            device.Tap("send");
+        }
     });
 
     /// <summary>Otherwise strangers who write a lot would use up the player's rate limit.</summary>
@@ -250,7 +257,10 @@ public sealed class ChatTests
         chat.Open();
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         int requestCount = 0;
-        device.Answered = request => requestCount += request.Body.GetRawText().Contains(user.Id) ? 1 : 0;
+        device.Answered = request =>
+        {
+            if (request.Body.GetRawText().Contains(user.Id)) requestCount++;
+        };
         var lines = chat.Widgets.Find<ScrollList>("comprehensiveContent");
         for (int i = 1; i <= 12; i++)
         {

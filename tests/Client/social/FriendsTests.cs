@@ -24,8 +24,8 @@ public sealed class FriendsTests
         var row = room.Widgets.Find<ScrollList>("friendsParent").Children[0];
         UserManager.Instance.friendInfos.Reverse();
         device.Screen.App.Stage.Tap(row.Find("chatBtn"));
-        Assert.Contains(Panel.GetOrCreate<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text,
-            row.Find<Widget>("nameTxt").Text);
+        string chatsWith = Panel.GetOrCreate<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text;
+        Assert.Contains(chatsWith, row.Find<Widget>("nameTxt").Text);
     });
 
     /// <summary>This player became a friend after the home screen had loaded the ranks.</summary>
@@ -57,11 +57,12 @@ public sealed class FriendsTests
         device.Show(new MainMenu());
         var card = Panel.GetOrCreate<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
         card.ShowCard(friend.Id, "", "Mimi", new(900, 500));
-        foreach (var (status, read) in ((string?, string)[])[("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"),
-            ("匹配中", "匹配中"), (null, "在线")])
+        (string?, string)[] cases =
+            [("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"), ("匹配中", "匹配中"), (null, "在线")];
+        foreach (var (status, text) in cases)
         {
             await connection.Request(new SetPresence(Online: true, Keys: new() { ["status"] = status }));
-            await device.Until(() => card.Widgets.Find<Widget>("cardStateTxt").Text.Contains(read));
+            await device.Until(() => card.Widgets.Find<Widget>("cardStateTxt").Text.Contains(text));
         }
     });
 
@@ -83,10 +84,12 @@ public sealed class FriendsTests
             }
             device.Screen.Run(.5f, .05f);
             device.Tap("confirmLabel");
-            await device.Until(() => isOffline ? device.HasRead(failed)
-                : device.HasRead(sent) && device.HasRead(blocked));
             if (isOffline)
+            {
+                await device.Until(() => device.HasRead(failed));
                 Assert.Equal([failed], device.Screen.ShownMessages);   // the friend request waits for the connection
+            }
+            else await device.Until(() => device.HasRead(sent) && device.HasRead(blocked));
         }
     });
 
@@ -108,9 +111,13 @@ public sealed class FriendsTests
             await device.Until(() => !device.IsShown("popUpView"));
             device.Screen.Run(.5f, .05f);
         }
-        FriendRequest[] asked = [];
-        await Wait.Until(async () => (asked = await connection.Request(new ListFriendRequests(0, 9))).Length > 0);
-        Assert.Equal(UserManager.Instance.ObjectId, Assert.Single(asked).From.Id);
+        FriendRequest[] requests = [];
+        await Wait.Until(async () =>
+        {
+            requests = await connection.Request(new ListFriendRequests(0, 9));
+            return requests.Length > 0;
+        });
+        Assert.Equal(UserManager.Instance.ObjectId, Assert.Single(requests).From.Id);
     });
 
     [Fact]
@@ -118,7 +125,8 @@ public sealed class FriendsTests
     {
         var home = new MainMenu();
         device.Show(home);
-        var (page, dot) = (Panel.GetOrCreate<FriendsView>(home), home.Root.Find("friendsBtn").Find("redDot"));
+        var page = Panel.GetOrCreate<FriendsView>(home);
+        var dot = home.Root.Find("friendsBtn").Find("redDot");
         var list = page.Widgets.Find<ScrollList>("popUpItemParent");
         string first = await SendRequest();
         await device.Until(() => dot.Visible);
@@ -139,8 +147,8 @@ public sealed class FriendsTests
         await device.Until(() => device.IsShown("popUpView"));
         Assert.Equal(2, list.Count);                              // the declined one is last, and can still be accepted
         Assert.Contains(second, list.Children[0].Find<Widget>("nameTxt").Text);
-        Assert.Equal((true, false), (list.Children[1].Find("acceptBtn").Visible,
-            list.Children[1].Find("declineBtn").Visible));
+        Assert.True(list.Children[1].Find("acceptBtn").Visible);
+        Assert.False(list.Children[1].Find("declineBtn").Visible);
         device.Screen.Run(.1f, .05f);
         Assert.False(dot.Visible);
 
@@ -176,8 +184,8 @@ public sealed class FriendsTests
     public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() =>
         TestDevice.Play(async device =>
     {
-        (Connection Road, User User)[] friends = [await device.AddFriend(), await device.AddFriend(),
-            await device.AddFriend(), await device.AddFriend()];
+        (Connection Connection, User User)[] friends =
+            [await device.AddFriend(), await device.AddFriend(), await device.AddFriend(), await device.AddFriend()];
         device.Show(new MainMenu());
         await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted
             && UserManager.Instance.friendInfos.Count == 4);
@@ -188,9 +196,9 @@ public sealed class FriendsTests
             await device.Until(() => device.IsShown("invitation"));
         }
         string[] declined = new string[4];
-        for (int i = 0; i < 4; i++) friends[i].Road.Subscribe<FriendNotification>(RecordAnswer(i));
+        for (int i = 0; i < 4; i++) friends[i].Connection.Subscribe<FriendNotification>(RecordAnswer(i));
         // This friend has stopped waiting.
-        await friends[1].Road.Request(new SetPresence(true, new() { ["inviteable"] = null }));
+        await friends[1].Connection.Request(new SetPresence(true, new() { ["inviteable"] = null }));
         await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(friends[1].User.Id)!.RichPresence!.Count == 0);
         await Answer(0, "cancelLabel");
         await device.Until(() => declined[0] == friends[0].User.Id);

@@ -19,9 +19,14 @@ public sealed class MailTests
         return box;
     }
 
-    static Task Write(TestDevice device, int type, string content) =>
+    static Task Write(TestDevice device, int type, string reward, string text = "") =>
         device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerMail mail) =>
-            (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", "", type, content));
+    {
+        mail.title = "奖励";
+        mail.content = text;
+        mail.rewardType = type;
+        mail.rewardContent = reward;
+    });
 
     [Fact]
     public void Mail_rewards_are_claimed_only_once_despite_repeated_presses_and_other_clients() =>
@@ -30,14 +35,19 @@ public sealed class MailTests
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
         // The welcome mail.
-        await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");
+        await device.Server.Sql<int>("""
+            update record set data = '{"userId":"","type":-2}' where class = 'MailForm' returning 1
+            """);
         var old = GameData.Heroes.First(hero => hero.Skins.Length > 0);
         var fresh = GameData.Heroes.Last(hero => hero.Price != null);
         string skin = old.HeroName + "_1";
         await device.GivePlayer((Account account) => account.unlockSkins = new() { [skin] = true });
-        foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin),
-            (3, old.HeroName + "_99"), (2, fresh.HeroName)])
-            await Write(device, type, content);
+        await Write(device, 1, "200");
+        await Write(device, 1, "lots");
+        await Write(device, 2, "nobody");
+        await Write(device, 3, skin);
+        await Write(device, 3, old.HeroName + "_99");
+        await Write(device, 2, fresh.HeroName);
 
         var messages = new List<string>();
         var (box, other) = (await Box(messages), await Box(messages));
@@ -48,9 +58,10 @@ public sealed class MailTests
         var taken = await Task.WhenAll(box.Claim(box.Mails), box.Claim(box.Mails), other.Claim(other.Mails),
             other.Claim(other.Mails));
         Assert.Equal(1, taken.Count(received => !received.IsEmpty));
-        Assert.Equal(3200, (await Store.GetUserData())!.As<Account>().coin);
+        var account = (await Store.GetUserData())!.As<Account>();
+        Assert.Equal(3200, account.coin);
         Assert.Equal(3200, CurrentUser.Coin);
-        Assert.True((await Store.GetUserData())!.As<Account>().unlockHero[fresh.HeroName]);
+        Assert.True(account.unlockHero[fresh.HeroName]);
         Assert.True(CurrentUser.unlockHero[fresh.HeroName]);
         Assert.Equal(["皮肤已存在，奖励3000金币"], messages);
 
@@ -68,7 +79,8 @@ public sealed class MailTests
             select 'MailForm', 'old' || n, @who, 'old' || n, 1, n, n, '{"type":1}' from number returning 1
             """, new { who = CurrentUser.ObjectId });
         await Write(device, 1, "100");
-        Assert.True((await Box([])).HasRewards);
+        var box = await Box([]);
+        Assert.True(box.HasRewards);
     });
 
     [Fact]
@@ -117,9 +129,7 @@ public sealed class MailTests
         TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
-            (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) =
-                ("奖励", string.Join(' ', Enumerable.Repeat("meow", 500)), 1, "200"));
+        await Write(device, 1, "200", text: string.Join(' ', Enumerable.Repeat("meow", 500)));
         var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
         mail.Open();
         var mails = mail.Widgets.Find<ScrollList>("itemParent");
@@ -128,8 +138,8 @@ public sealed class MailTests
         device.Screen.Run(.5f, .05f);
         var window = mail.Widgets.Find<ScrollList>("scrollView");
         var text = window.Find<Widget>("words");
-        Assert.True(window.Bounds.Bottom <= mail.Widgets.Find("coinView").Bounds.Y && window.ClipsToBounds
-            && text.FitsText());
+        Assert.True(window.Bounds.Bottom <= mail.Widgets.Find("coinView").Bounds.Y);
+        Assert.True(window.ClipsToBounds && text.FitsText());
         window.ScrollToEnd();
         device.Screen.Run(.1f, .05f);
         Assert.Equal(window.Bounds.Bottom, text.Bounds.Bottom, 1f);
@@ -153,22 +163,29 @@ public sealed class MailTests
         device.Screen.App.Texts.Language = "en";
         var label = device.Screen.Root.Add(new Widget { Text = "花园" });
 
-        Assert.True(await Asked("""{"translation":"garden"}"""));
+        bool isTranslated = await Translate("""{"translation":"garden"}""");
+        Assert.True(isTranslated);
         Assert.Equal("garden", label.Text);
         label.Text = "花园";
-        foreach (string wrong in (string[])["", "{}", """{"error":"too long"}"""]) Assert.False(await Asked(wrong));
+        foreach (string invalid in (string[])["", "{}", """{"error":"too long"}"""])
+        {
+            isTranslated = await Translate(invalid);
+            Assert.False(isTranslated);
+        }
         service.Stop();
-        Assert.False(await MenuManager.TranslateText(label, "花园"));
+        isTranslated = await MenuManager.TranslateText(label, "花园");
+        Assert.False(isTranslated);
         Assert.Equal("花园", label.Text);
 
-        async Task<bool> Asked(string answer)
+        async Task<bool> Translate(string response)
         {
             var translating = MenuManager.TranslateText(label, "花园");
-            var question = await service.GetContextAsync();
-            var asked = JsonNode.Parse(question.Request.InputStream)!;
-            Assert.Equal(("zh-CN", "en", "花园"), ((string?)asked["from"], (string?)asked["to"], (string?)asked["text"]));
-            question.Response.ContentType = "application/json";
-            question.Response.Close(Encoding.UTF8.GetBytes(answer), willBlock: true);
+            var call = await service.GetContextAsync();
+            var request = JsonNode.Parse(call.Request.InputStream)!;
+            Assert.Equal(("zh-CN", "en"), ((string?)request["from"], (string?)request["to"]));
+            Assert.Equal("花园", (string?)request["text"]);
+            call.Response.ContentType = "application/json";
+            call.Response.Close(Encoding.UTF8.GetBytes(response), willBlock: true);
             return await translating;
         }
     });
@@ -191,17 +208,23 @@ public sealed class MailTests
     {
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
-        static Mail At(DateTime time, PlayerMail? mail = null) =>
-            new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0,
-                Fields.FromRow(mail ?? new()))));
-        Assert.Equal(["今天 00:01", "昨天 09:05", "03-07 18:30"],
-            ((DateTime[])[new(2026, 3, 9, 0, 1, 0), new(2026, 3, 8, 9, 5, 0),
-                new(2026, 3, 7, 18, 30, 0)]).Select(time => At(time).Date(now)));
-        string content = At(now, new()
-            { key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作", targetName = "<size=99>{0}",
-                deductScore = 5 }).Content;
+        Assert.Equal("今天 00:01", At(new(2026, 3, 9, 0, 1, 0)).Date(now));
+        Assert.Equal("昨天 09:05", At(new(2026, 3, 8, 9, 5, 0)).Date(now));
+        Assert.Equal("03-07 18:30", At(new(2026, 3, 7, 18, 30, 0)).Date(now));
+        var report = new PlayerMail
+        {
+            key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作",
+            targetName = "<size=99>{0}", deductScore = 5
+        };
+        string content = At(now, report).Content;
         Assert.Contains("2026-03-09 00:05", content);
         Assert.Contains(PlayerText.ToSingleLine("<size=99>{0}"), content);
         Assert.Contains(">5</color>", content);
+
+        static Mail At(DateTime time, PlayerMail? mail = null)
+        {
+            long milliseconds = new DateTimeOffset(time).ToUnixTimeMilliseconds();
+            return new(new(new(PlayerMail.Class, "a", milliseconds, 0, Fields.FromRow(mail ?? new()))));
+        }
     }
 }

@@ -75,7 +75,8 @@ public sealed class ChatClientTests
         {
             await using var connection = new Connection(server.Address)
             {
-                Clock = FairClock.Read, RequestTimeout = Wait.Timeout, ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)])
+                Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+                ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)])
             };
             await connection.SignIn(DeviceKey.Create(), isNew: true);
             try

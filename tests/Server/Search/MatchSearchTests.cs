@@ -196,7 +196,8 @@ public sealed class MatchSearchTests
         {
             var player = new Connection(server.Address)
             {
-                Clock = FairClock.Read, RequestTimeout = Wait.Timeout, ForwardedFor = isInContainer ? own : new([10, 1, 1, network])
+                Clock = FairClock.Read, RequestTimeout = Wait.Timeout, ForwardedFor = isInContainer
+                    ? own : new([10, 1, 1, network])
             };
             string id = (await player.SignIn(DeviceKey.Create(), isNew: true)).Id;
             await player.Request(new LoadPlayer());

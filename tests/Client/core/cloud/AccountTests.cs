@@ -18,8 +18,11 @@ public sealed class AccountTests
         await device.SignIn.WithNewAccount();
         string first = CurrentUser.ObjectId;
         Assert.True(await Store.LoadAll());
-        await device.GivePlayer((Account account) => (account.coin, account.unlockHero) =
-            (112, new() { ["小胖"] = true }));
+        await device.GivePlayer((Account account) =>
+        {
+            account.coin = 112;
+            account.unlockHero = new() { ["小胖"] = true };
+        });
         _ = Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         _ = Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         await device.SignIn.SignOut();
@@ -30,21 +33,25 @@ public sealed class AccountTests
         Assert.Empty(CurrentUser.unlockHero);
         Assert.Null(await Store.GetUserData());
         Assert.True(await Store.LoadAll());
-        string[] rows = await device.Server.Sql<string>("select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class",
-            new { first });
-        T Of<T>(int i) where T : class, IRow, new() =>
-            new Row(new(T.Class, "", 0, 0,
-                JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!)).As<T>();
-        Assert.Equal((112, "小胖"), (Of<Account>(1).coin, Of<Account>(1).unlockHero.Keys.Single()));
-        Assert.Equal(("/4204", "1,2"), (Of<PlayerSettings>(0).preparation["圣女"],
-            Of<PlayerSettings>(0).customLayout["stick"]));
+        string[] rows = await device.Server.Sql<string>("""
+            select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class
+            """, new { first });
+        var settings = Read<PlayerSettings>(rows[0]);
+        var account = Read<Account>(rows[1]);
+        Assert.Equal((112, "小胖"), (account.coin, account.unlockHero.Keys.Single()));
+        Assert.Equal(("/4204", "1,2"), (settings.preparation["圣女"], settings.customLayout["stick"]));
 
-        CurrentUser.unlockHero["小胖"] =
-            true;                        // may have changed on another device by the next sign-in
+        CurrentUser.unlockHero["小胖"] = true;       // may have changed on another device by the next sign-in
         await device.SignIn.SignOut();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));
         Assert.Empty(CurrentUser.unlockHero);
+
+        static T Read<T>(string data) where T : class, IRow, new()
+        {
+            var fields = JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data)!;
+            return new Row(new(T.Class, "", 0, 0, fields)).As<T>();
+        }
     }, isUnreliable);
 
     [Fact]
@@ -65,34 +72,34 @@ public sealed class AccountTests
     [Fact]
     public void Player_rows_are_requested_once_and_cleared_when_the_player_signs_out() => TestDevice.Run(async device =>
     {
-        int calls = 0;
-        Task Count(Func<Task> ask) { int before = device.RequestCount; return Then(); async Task Then() { await ask(); calls = device.RequestCount - before; } }
-
-        await Count(async () =>
-        {
-            Assert.Null(await Store.GetCustomData());
-            Assert.Equal(Outcome.Failed, (await Store.Execute(new ClaimDailyCoins())).Outcome);
-            Assert.Equal(0, await Store.GetTotalField("x"));
-            await Store.SetCustomData(preparation: []);
-            await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
-        });
-        Assert.Equal(0, calls);
+        int before = device.RequestCount;
+        Assert.Null(await Store.GetCustomData());
+        var claimed = await Store.Execute(new ClaimDailyCoins());
+        Assert.Equal(Outcome.Failed, claimed.Outcome);
+        Assert.Equal(0, await Store.GetTotalField("x"));
+        await Store.SetCustomData(preparation: []);
+        await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
+        Assert.Equal(0, device.RequestCount - before);
 
         await device.SignIn.WithNewAccount();
-        await Count(async () => { await Store.GetCustomData(); await Store.GetCustomData(); });
-        Assert.Equal(1, calls);
-        await Count(async () => { await Store.GetBattleData("nobody"); await Store.GetBattleData("nobody"); });
-        Assert.Equal(2, calls);                             // other players' rows may have changed
+        before = device.RequestCount;
+        await Store.GetCustomData();
+        await Store.GetCustomData();
+        Assert.Equal(1, device.RequestCount - before);
+
+        before = device.RequestCount;
+        await Store.GetBattleData("nobody");
+        await Store.GetBattleData("nobody");
+        Assert.Equal(2, device.RequestCount - before);      // other players' rows may have changed
+
         await Store.GetQualifyingConfigData();
         await Store.GetHeroPriceList();
         Store.ClearMemoryData();
-        await Count(async () =>
-        {
-            await Store.GetHeroPriceList();
-            await Store.GetQualifyingConfigData();
-            await Store.GetBattleData(CurrentUser.ObjectId);
-        });
-        Assert.Equal(2, calls);
+        before = device.RequestCount;
+        await Store.GetHeroPriceList();
+        await Store.GetQualifyingConfigData();
+        await Store.GetBattleData(CurrentUser.ObjectId);
+        Assert.Equal(2, device.RequestCount - before);
     });
 
     [Fact]
@@ -121,8 +128,11 @@ public sealed class AccountTests
     public void Change_on_one_device_appears_on_the_players_other_devices() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        await device.RunOtherClient(static async _ => Assert.Equal(Outcome.Done,
-            (await Store.Execute(new ClaimDailyCoins())).Outcome), isSame: true);
+        await device.RunOtherClient(static async _ =>
+        {
+            var claimed = await Store.Execute(new ClaimDailyCoins());
+            Assert.Equal(Outcome.Done, claimed.Outcome);
+        }, isSame: true);
         await device.Until(static () => ClaimDailyCoins.IsTaken(CurrentUser.Account, DateTimeUtil.GetBeiJingTime()));
     });
 
@@ -146,7 +156,8 @@ public sealed class AccountTests
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         await device.Server.Stop();
         await device.Server.Sql<int>($$"""
-            update record set updated = 1, data = '{"userId":"{{CurrentUser.ObjectId}}"}' where class = '{{PlayerSettings.Class}}' returning 1
+            update record set updated = 1, data = '{"userId":"{{CurrentUser.ObjectId}}"}'
+            where class = '{{PlayerSettings.Class}}' returning 1
             """);
         await device.Server.Restart();
         await device.Until(static () => CurrentUser.preparation.Count == 0);
@@ -184,10 +195,10 @@ public sealed class AccountTests
             && CurrentUser.Heirlooms.inheritPageInfos.Select(static page => page.name)
                 .SequenceEqual(["mine", "theirs", ""])
             && !Store.HasUnsentChanges);
-        Assert.Equal("圣女 2, 小胖 3, 悟空 3",
-            string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key,
-                StringComparer.Ordinal)
-                .Select(look => $"{look.Key} {look.Value}")));
+        var account = (await Store.GetUserData())!.As<Account>();
+        var skins = account.skinsIndex.OrderBy(skin => skin.Key, StringComparer.Ordinal)
+            .Select(skin => $"{skin.Key} {skin.Value}");
+        Assert.Equal(["圣女 2", "小胖 3", "悟空 3"], skins);
         if (hasRestarted)
             Assert.Equal((2, "/4204"), (CurrentUser.skinSelectedIndex["圣女"], CurrentUser.preparation["圣女"]));
     });
@@ -214,19 +225,20 @@ public sealed class AccountTests
         TestDevice.Run(async device =>
     {
         var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
-        for (int i = 0; i < 2; i++) await device.Server.ChangeRow(others[i].Item2.Id,
-            (Account account) => account.userName = $"{i}");
+        await device.Server.ChangeRow(others[0].Item2.Id, (Account account) => account.userName = "0");
+        await device.Server.ChangeRow(others[1].Item2.Id, (Account account) => account.userName = "1");
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
         int requestCount = device.RequestCount;
-        var rows = await Task.WhenAll(others.Append(others[1])
-            .Select(other => Store.GetUserData(userId: other.Item2.Id)));
+        var requests = others.Append(others[1]).Select(other => Store.GetUserData(userId: other.Item2.Id));
+        var rows = await Task.WhenAll(requests);
         Assert.Equal(["0", "1", null, "1"], rows.Select(static row => row?.As<Account>().userName));
         Assert.Equal(1, device.RequestCount - requestCount);
 
-        foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""),
-            Store.GetUserData(objectId: "", userId: "")])
-            Assert.Equal(CurrentUser.ObjectId, (await read)!.Owner);
+        var byUser = await Store.GetUserData(userId: "");
+        var byObject = await Store.GetUserData(objectId: "");
+        var byBoth = await Store.GetUserData(objectId: "", userId: "");
+        Assert.All([byUser, byObject, byBoth], static row => Assert.Equal(CurrentUser.ObjectId, row!.Owner));
         await device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerRank rank) => rank.level = 4);
         Store.ClearMemoryData();
         Assert.Equal(4, (await Store.GetQualifyingData(""))!.level);
@@ -238,8 +250,12 @@ public sealed class AccountTests
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
         await device.Server.Stop();
-        Task[] late = [Store.SaveAvatar(), Store.Execute(new ClaimDailyCoins()),
-            Store.UpdateSkinsIndex(new() { ["小胖"] = 1 })];
+        Task[] late =
+        [
+            Store.SaveAvatar(),
+            Store.Execute(new ClaimDailyCoins()),
+            Store.UpdateSkinsIndex(new() { ["小胖"] = 1 })
+        ];
         device.SignIn.SignOutTimeout = TimeSpan.Zero;
         await device.SignIn.SignOut();
         Assert.DoesNotContain(late, write => write.IsCompleted);

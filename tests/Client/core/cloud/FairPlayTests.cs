@@ -21,30 +21,39 @@ public sealed class FairPlayTests
         var (_, stranger) = await device.Server.Enter();
         string[] players = [CurrentUser.ObjectId, user.Id, fair.Id, "4", "5", "6"];
         var heroes = players.Select((id, i) =>
-            ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero =
-                new(i, 1) }).ToArray();
-        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
-            [.. players[..3].Select(id => new MatchParticipant(id, true, true, false, 0, 0))]);
+        {
+            int idleSeconds = id == user.Id ? 100 : 0;
+            var hero = ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = idleSeconds });
+            return hero with { Hero = new(i, 1) };
+        }).ToArray();
+        var participants = players[..3].Select(id => new MatchParticipant(id, true, true, false, 0, 0));
+        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. participants]);
         await device.Server.End(match with { Match = "the first match" });
         Assert.Empty(await GetMails(teamMate));                      // beginners aren't penalized
-        foreach (string id in (string[])[user.Id, fair.Id])
-            await device.Server.ChangeRow(id, "BattleData", new() { ["totalField"] = 6 });
-        for (int i = 0; i < 2; i++) await device.Server.End(match);
+        await device.Server.ChangeRow(user.Id, "BattleData", new() { ["totalField"] = 6 });
+        await device.Server.ChangeRow(fair.Id, "BattleData", new() { ["totalField"] = 6 });
+        await device.Server.End(match);
+        await device.Server.End(match);
 
-        Task<bool> Report(string whom) => Cloud.Connection.Request(new Accuse(match.Match, whom, [3], "he sang"));
         await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 5);
         Assert.False(await Report(user.Id));                    // beginners can't report others
         await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
         foreach (string id in (string[])[user.Id, fair.Id]) Assert.True(await Report(id));
         foreach (string id in (string[])[user.Id, fair.Id])
-            Assert.Equal(CloudError.AlreadyDone, (await Assert.ThrowsAsync<CloudException>(() => Report(id))).Code);
+        {
+            var error = await Assert.ThrowsAsync<CloudException>(() => Report(id));
+            Assert.Equal(CloudError.AlreadyDone, error.Code);
+        }
         foreach (string id in (string[])[stranger.Id, CurrentUser.ObjectId, "4"]) Assert.False(await Report(id));
-        Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.creditScore,
-            (await Store.GetCreditScore(fair.Id))?.creditScore ?? 100));
+        var userCredit = await Store.GetCreditScore(user.Id);
+        var fairCredit = await Store.GetCreditScore(fair.Id);
+        Assert.Equal((84, 100), (userCredit!.creditScore, fairCredit?.creditScore ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
         Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await GetMails(teamMate));
         Assert.Empty(await GetMails(friend));
         Assert.Equal([("举报反馈2", 0), ("举报反馈3", 6)], await GetMails(Cloud.Connection));
+
+        Task<bool> Report(string id) => Cloud.Connection.Request(new Accuse(match.Match, id, [3], "he sang"));
 
         async Task<(string, int)[]> GetMails(Connection to)
         {
@@ -61,18 +70,19 @@ public sealed class FairPlayTests
         string[] players = [CurrentUser.ObjectId, teamMate.Id, "3", "4", "5", "6"];
         var heroes = players.Select(static (id, i) => ScoreTests.Hero(i / 3, id, new()) with { Hero = new(i, 1) })
             .ToArray();
-        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
-            [.. players[..2].Select(static id => new MatchParticipant(id, true, true, false, 0, 0))]);
+        var participants = players[..2].Select(static id => new MatchParticipant(id, true, true, false, 0, 0));
+        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. participants]);
+        var scores = match.GetScoresFor(CurrentUser.ObjectId);
         device.IsOffline = true;
-        new MatchEnd(match.GetScoresFor(CurrentUser.ObjectId), isWatching: false, device.Screen.App.Preferences,
-            match.Match).ReportPlayer(teamMate.Id, [3], "he sang");
+        var end = new MatchEnd(scores, isWatching: false, device.Screen.App.Preferences, match.Match);
+        end.ReportPlayer(teamMate.Id, [3], "he sang");
         await device.Server.End(match);
         await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
         Assert.Single(Outbox.Instance.Pending);
         device.IsOffline = false;
         await device.Until(static () => Outbox.Instance.Pending.Count == 0);
-        Assert.Equal(teamMate.Id,
-            (await device.Server.Sql<string>("select owner from record where class = '_Report'")).Single());
+        string[] reported = await device.Server.Sql<string>("select owner from record where class = '_Report'");
+        Assert.Equal([teamMate.Id], reported);
     });
 
     /// <summary>Changes expire after a day by the server's clock, whatever the device's clock shows.</summary>
@@ -102,10 +112,15 @@ public sealed class FairPlayTests
         var (_, user) = await device.Server.Enter();
         Assert.Empty((await ladder.GetOwnerLeaderboard(CurrentUser.ObjectId))!);
         await device.Server.ChangeRow(user.Id, (PlayerProfile profile) => (profile.score, profile.win) = (5, 1));
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
-            (PlayerProfile profile) => (profile.score, profile.win, profile.fail) = (3, 1, 1));
+        await device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerProfile profile) =>
+        {
+            profile.score = 3;
+            profile.win = 1;
+            profile.fail = 1;
+        });
+        var rows = await ladder.GetLeaderboard();
         Assert.Equal([(0, user.Id, 5), (1, CurrentUser.ObjectId, 3)],
-            (await ladder.GetLeaderboard())!.Select(row => (row.Rank, row.User.Id, (int)row.Value)));
+            rows!.Select(row => (row.Rank, row.User.Id, (int)row.Value)));
         var ownRow = (await ladder.GetOwnerLeaderboard(CurrentUser.ObjectId))!.Single();
         Assert.Equal((1, 1, 1), (ownRow.Rank, ownRow.Statistics["win"], ownRow.Statistics["fail"]));
         Assert.Equal(0, (await ladder.GetGroupLeaderboard([CurrentUser.ObjectId]))!.Single().Rank);

@@ -70,12 +70,18 @@ public sealed class FormatTests
             GetFormat(type);
         // Servers identify these fields by their order.
         else if (type.IsDefined(typeof(GenerateSerializerAttribute)))
-            formats[type.Name] = $"({string.Join(", ", type.GetFields(Instance | Public | NonPublic)
-                .Select(static field => $"{field.Name.Split('<', '>')[^2]}: {GetName(field.FieldType)}"))})";
+        {
+            var fields = type.GetFields(Instance | Public | NonPublic)
+                .Select(static field => $"{field.Name.Split('<', '>')[^2]}: {GetName(field.FieldType)}");
+            formats[type.Name] = $"({string.Join(", ", fields)})";
+        }
         else if (type.IsInterface && type.IsAssignableTo(typeof(IGrain)))
             foreach (var method in type.GetMethods())
-                formats[$"{type.Name}.{method.Name}"] = $"({string.Join(", ", method.GetParameters()
-                    .Select(static one => GetName(one.ParameterType)))}) -> {GetName(method.ReturnType)}";
+            {
+                var parameters = method.GetParameters().Select(static one => GetName(one.ParameterType));
+                formats[$"{type.Name}.{method.Name}"] =
+                    $"({string.Join(", ", parameters)}) -> {GetName(method.ReturnType)}";
+            }
     }
 
     /// <summary>Returns how JSON contains a type. Objects and enums get a format of their own.</summary>
@@ -90,16 +96,26 @@ public sealed class FormatTests
         return name;
     }
 
-    string DescribeFields(Type type) => $"{{{string.Join(", ", CloudJson.Options.GetTypeInfo(type).Properties
-        .Where(static field => field.Get != null)
-        .Select(field => $"{field.Name}: {GetFormat(field.PropertyType)}"))}}}";
+    string DescribeFields(Type type)
+    {
+        var fields = CloudJson.Options.GetTypeInfo(type).Properties.Where(static field => field.Get != null)
+            .Select(field => $"{field.Name}: {GetFormat(field.PropertyType)}");
+        return $"{{{string.Join(", ", fields)}}}";
+    }
 
-    static Type? GetReply(Type request, Type kind) => !request.IsClass || request.IsAbstract ? null
-        : Array.Find(request.GetInterfaces(), one => one.IsGenericType && one.GetGenericTypeDefinition() == kind)
-            ?.GetGenericArguments()[0];
+    static Type? GetReply(Type request, Type kind)
+    {
+        if (!request.IsClass || request.IsAbstract) return null;
+        var matching = Array.Find(request.GetInterfaces(),
+            one => one.IsGenericType && one.GetGenericTypeDefinition() == kind);
+        return matching?.GetGenericArguments()[0];
+    }
 
-    static string GetName(Type type) => !type.IsGenericType ? type.Name
-        : $"{type.Name.Split('`')[0]}<{string.Join(", ", type.GetGenericArguments().Select(GetName))}>";
+    static string GetName(Type type)
+    {
+        if (!type.IsGenericType) return type.Name;
+        return $"{type.Name.Split('`')[0]}<{string.Join(", ", type.GetGenericArguments().Select(GetName))}>";
+    }
 
     static IEnumerable<string> GetFields(string format) =>
         Regex.Matches(format, @"\w+(?=: )").Select(static field => field.Value);

@@ -9,8 +9,8 @@ namespace Velmora.Client.Tests.Core;
 /// </summary>
 sealed class MatchProxy : IDisposable
 {
-    readonly UdpClient near = new(new IPEndPoint(IPAddress.Loopback, 0)),
-        far = new(new IPEndPoint(IPAddress.Loopback, 0));
+    readonly UdpClient near = new(new IPEndPoint(IPAddress.Loopback, 0));
+    readonly UdpClient far = new(new IPEndPoint(IPAddress.Loopback, 0));
     IPEndPoint? player, relay;
 
     public bool IsSilent { get; set; }
@@ -33,8 +33,8 @@ sealed class MatchProxy : IDisposable
         if (response.Code != 0) return response;
         var ticket = CloudJson.Read<MatchTicket>(response.Result);
         relay = new(IPAddress.Loopback, ticket.Port);
-        return response with { Result =
-            CloudJson.Write(ticket with { Port = ((IPEndPoint)near.Client.LocalEndPoint!).Port }) };
+        int ownPort = ((IPEndPoint)near.Client.LocalEndPoint!).Port;
+        return response with { Result = CloudJson.Write(ticket with { Port = ownPort }) };
     }
 
     async Task Carry(UdpClient from, Action<IPEndPoint> note, UdpClient on, Func<IPEndPoint?> to)

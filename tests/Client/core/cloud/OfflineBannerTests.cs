@@ -14,8 +14,8 @@ public sealed class OfflineBannerTests
     /// <summary>
     /// Whether the connection works, and no response is on its way that could still arrive after it has been cut.
     /// </summary>
-    static bool IsConnectedAndIdle => Cloud.Connection is { PendingRequests: 0,
-        TimeSinceLastMessage.TotalSeconds: < 1 };
+    static bool IsConnectedAndIdle =>
+        Cloud.Connection is { PendingRequests: 0, TimeSinceLastMessage.TotalSeconds: < 1 };
 
     /// <summary>
     /// Returns how many seconds it took by the client's own clock, which is slower on a slow machine. The limit applies
@@ -24,7 +24,8 @@ public sealed class OfflineBannerTests
     static async Task<double> Seconds(TestDevice device, App app, Action<float> run, Func<bool> until,
         double max = 3 * MaxSeconds)
     {
-        var (start, silence) = (app.Time, TimeSpan.Zero);
+        var start = app.Time;
+        var silence = TimeSpan.Zero;
         while (!until() && app.Time - start < max)
         {
             await Task.Delay(17);               // clock: one frame
@@ -55,17 +56,22 @@ public sealed class OfflineBannerTests
     {
         using var match = new TestMatch();
         ConnectionBanner.ShowIn(match.App);
-        var (band, ping) = (match.Scene.Root.Find("lineBand"), match.Scene.Root.Find<Widget>("PingText"));
+        var band = match.Scene.Root.Find("lineBand");
+        var ping = match.Scene.Root.Find<Widget>("PingText");
         Task<double> Until(Func<bool> until, double max = 3 * MaxSeconds) =>
             Seconds(device, match.App, time => match.Run(time), until, max);
 
         await Until(static () => false, 2);
-        (int requestCount, device.MaxSilence) = (device.RequestCount, default);
+        int requestCount = device.RequestCount;
+        device.MaxSilence = default;
         await Until(() => band.IsShown, 6);
         // if the whole machine stops for that long, the heartbeats stop, too
         if (device.MaxSilence.TotalSeconds < MaxSilence)
-            Assert.Equal((false, true, 0), (band.IsShown, ping.Text.EndsWith("ms", StringComparison.Ordinal),
-                device.RequestCount - requestCount));
+        {
+            Assert.False(band.IsShown);
+            Assert.EndsWith("ms", ping.Text);
+            Assert.Equal(requestCount, device.RequestCount);
+        }
         await Pass(() => !band.IsShown && IsConnectedAndIdle);
         device.IsOffline = true;
         await AssertBannerInTime(() => Until(() => band.IsShown));

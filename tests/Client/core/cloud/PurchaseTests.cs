@@ -1,5 +1,4 @@
 using System.Net;
-using System.Text;
 using System.Text.Json;
 using Velmora.Server;
 using Velmora.Server.Tests;
@@ -27,13 +26,15 @@ public sealed class PurchaseTests
         var due = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
         // The player still has to choose its contents.
         Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));
-        Assert.Equal((250, 1, 2), (CurrentUser.Voucher, TapCloud.Instance.CountDelivered("Product2"),
-            TapCloud.Instance.CountDelivered("MonthlyCard")));
+        Assert.Equal(250, CurrentUser.Voucher);
+        Assert.Equal(1, TapCloud.Instance.CountDelivered("Product2"));
+        Assert.Equal(2, TapCloud.Instance.CountDelivered("MonthlyCard"));
         Assert.Equal(60, (CurrentUser.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
         foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"])
             await Store.Execute(new CollectPurchases("悟空", skin), MonthlyCard.Class);
-        Assert.Equal((5000, true, "虎妞_1"), (CurrentUser.Coin, CurrentUser.unlockHero["悟空"],
-            CurrentUser.unlockSkin.Keys.Single()));
+        Assert.Equal(5000, CurrentUser.Coin);
+        Assert.True(CurrentUser.unlockHero["悟空"]);
+        Assert.Equal(["虎妞_1"], CurrentUser.unlockSkin.Keys);
     }, isUnreliable);
 
     [Fact]
@@ -41,18 +42,19 @@ public sealed class PurchaseTests
     {
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
-        foreach (var (name, field) in ((string, string)[])[(Account.Class, "coin"), (Account.Class, "voucher"),
-            (Account.Class, "cash"),
+        (string, string)[] possessions =
+        [
+            (Account.Class, "coin"), (Account.Class, "voucher"), (Account.Class, "cash"),
             (Account.Class, "unlockHero"), (Account.Class, "userName"), (HeirloomInventory.Class, "keyCount"),
-            (SeasonPass.Class, "level"),
-            (Experience.Class, "xpLevel"),
-            ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), (Credit.Class, "creditScore"),
-            (PlayerRank.Class, "level"),
-            (MatchStatistics.Class, "totalField"),
-            ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
+            (SeasonPass.Class, "level"), (Experience.Class, "xpLevel"), ("MonthlyCardForm", "endTime"),
+            ("TaskForm", "day"), (Credit.Class, "creditScore"), (PlayerRank.Class, "level"),
+            (MatchStatistics.Class, "totalField"), ("SuspensionForm", "suspensionCount"),
+            ("RechargeOrderForm", "state")
+        ];
+        foreach (var (name, field) in possessions)
         {
-            await Assert.ThrowsAsync<CloudException>(
-                () => Cloud.Connection.Request(new SaveSettings(name, new Fields { [field] = 9 })));
+            var change = new SaveSettings(name, new Fields { [field] = 9 });
+            await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Request(change));
         }
     });
 
@@ -63,12 +65,18 @@ public sealed class PurchaseTests
         Assert.True(await Store.LoadAll());
         using var scene = new TestScene();
         var exchange = scene.Root.Add(new Node()).Attach(new TapGiftPack());
-        foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"],
-            ["none", "500", "0"]])
-            await device.Server.RunCommand(["code", .. code]);
-        foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"),
-            ("x", "100006"), ("old", "100008"), ("none", "100025")])
-            Assert.Equal(answer, await Redeem(exchange, code));
+        await device.Server.RunCommand("code", "a\"b\\c", "500");
+        await device.Server.RunCommand("code", "old", "500", "9", "2020-01-01");
+        await device.Server.RunCommand("code", "none", "500", "0");
+        (string, string)[] cases =
+        [
+            ("a\"b\\c", "金币500"), ("a\"b\\c", "100016"), ("x", "100006"), ("old", "100008"), ("none", "100025")
+        ];
+        foreach (var (code, expected) in cases)
+        {
+            string shown = await Redeem(exchange, code);
+            Assert.Equal(expected, shown);
+        }
         await device.Server.RunCommand("code", "none", "70");
         // The code is used up even if the player leaves before the response, so the coins must arrive.
         var late = Redeem(exchange, "none");
@@ -114,7 +122,8 @@ public sealed class PurchaseTests
         await Task.Delay(300);                       // clock: the request may or may not have reached the server by now
         open.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
         await restart;
-        Assert.Equal(("金币3", 20), (await updated, (await Store.GetUserData())!.As<Account>().coin));
+        Assert.Equal("金币3", await updated);
+        Assert.Equal(20, (await Store.GetUserData())!.As<Account>().coin);
 
         // The service may have accepted the code in a response that was lost. So the player mustn't read that the code
         // was used before.
@@ -169,11 +178,13 @@ public sealed class PurchaseTests
             int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
             string signature = PlatformCodeService.GetSign(time, "MIAOW", "cats");
             Assert.Equal("""{"client_id":"cats","gift_code":"a\u0022b",""" + $$"""
-                "character_id":"{{CurrentUser.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{signature}}"}
+                "character_id":"{{CurrentUser.ObjectId}}","nonce_str":"MIAOW",
+                """ + $$"""
+                "timestamp":{{time}},"sign":"{{signature}}"}
                 """, body);
             call.Response.StatusCode = status;
-            call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""),
-                willBlock: true);
+            byte[] response = """{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray();
+            call.Response.Close(response, willBlock: true);
             Assert.Equal(answer, await result);
         }
         service.Stop();

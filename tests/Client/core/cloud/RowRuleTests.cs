@@ -15,19 +15,25 @@ public sealed class RowRuleTests
         for (int i = 0; i < 5; i++)
         {
             DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
-            await device.Server.ChangeRow(CurrentUser.ObjectId,
-                (MatchHistoryEntry entry) => (entry.isFinish, entry.kda) = (i < 4, $"{i}/0/0"));
+            await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchHistoryEntry entry) =>
+            {
+                entry.isFinish = i < 4;
+                entry.kda = $"{i}/0/0";
+            });
         }
         Assert.Equal(4, await Store.GetTotalField(CurrentUser.ObjectId));
-        Assert.Equal(["2/0/0", "1/0/0"],
-            (await Store.GetCompetitionRecord(CurrentUser.ObjectId, limit: 2, pages: 1))!.Select(static row =>
-                row.As<MatchHistoryEntry>().kda));
+        var secondPage = await Store.GetCompetitionRecord(CurrentUser.ObjectId, limit: 2, pages: 1);
+        Assert.Equal(["2/0/0", "1/0/0"], secondPage!.Select(static row => row.As<MatchHistoryEntry>().kda));
 
-        var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f },
-            new() { userName = "c", isMvp = true } };
+        PlayerInfo[] team =
+        [
+            new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f },
+            new() { userName = "c", isMvp = true }
+        ];
         string match = await device.Server.ChangeRow("", MatchHistoryDetails.Class,
             new() { ["TeamA"] = PlayerInfo.Join(team) });
-        var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.As<MatchHistoryDetails>().TeamA);
+        var details = (await Store.GetCompetitionInfo(match))!.As<MatchHistoryDetails>();
+        var read = PlayerInfo.Split(details.TeamA);
         Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)),
             read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
         Assert.Empty(PlayerInfo.Split(""));
@@ -48,7 +54,8 @@ public sealed class RowRuleTests
             update record set data = '{"administrators":["{{CurrentUser.ObjectId}}"]}'
             where class = 'ChatManageForm' returning 1
             """);
-        for (int i = 0; i < 2; i++) await Store.AddChatBanned(loud.Id);
+        await Store.AddChatBanned(loud.Id);
+        await Store.AddChatBanned(loud.Id);
         var left = (await Store.GetChatBanned(loud.Id))!.endTime - DateTimeUtil.GetBeiJingTime();
         Assert.InRange(left!.Value.TotalMinutes, 118, 120);
         Assert.Single(await device.Server.Sql<string>("select id from record where class = 'ChatBannedForm'"));

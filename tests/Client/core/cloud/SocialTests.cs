@@ -34,12 +34,16 @@ public sealed class SocialTests
         await device.Until(() => CurrentUser.friendInfos.Count > 0);
         Assert.Equal(user, CurrentUser.friendInfos.Single().User);
 
-        await other.Request(new SetPresence(true, new() { ["opType"] = "inviteable",
-            ["inviteable"] = $"room/{CurrentUser.ObjectId}/4" }));
+        await other.Request(new SetPresence(true, new()
+        {
+            ["opType"] = "inviteable",
+            ["inviteable"] = $"room/{CurrentUser.ObjectId}/4"
+        }));
         await device.Until(() => received.Count > 0);
         Assert.Equal([$"True inviteable room/{CurrentUser.ObjectId}/4"], received);
         await Friends.SetRichPresence("status", "房间中");
-        Assert.Equal("房间中", (await other.Request(new ListFriends(0, 100))).Single().RichPresence!["status"]);
+        var own = Assert.Single(await other.Request(new ListFriends(0, 100)));
+        Assert.Equal("房间中", own.RichPresence!["status"]);
 
         await Friends.BlockFriend(user.Id);
         await Friends.BlockFriend(user.Id);
@@ -58,18 +62,19 @@ public sealed class SocialTests
         var (other, _) = await device.Server.Enter();
         await other.Request(new SetPresence(true));
         var received = new List<string>();
-        other.Subscribe<FriendNotification>(told =>
+        other.Subscribe<FriendNotification>(notification =>
         {
-            if (told.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest))
+            if (notification.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest))
                 received.Add(latest + keys[latest]);
         });
         await other.Request(new AskFriendship(Id: CurrentUser.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         _ = Friends.SetRichPresence("a", "1");
-        foreach (var (key, value) in (ReadOnlySpan<(string,
-            string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")])
-            _ = Friends.SetRichPresence(key, value);
+        _ = Friends.SetRichPresence("taken back", "");
+        _ = Friends.SetRichPresence("b", "2");
+        _ = Friends.SetRichPresence("c", "3");
+        _ = Friends.SetRichPresence("b", "4");
         await Task.WhenAll(Friends.ClearRichPresence("taken back"), Friends.SetRichPresenceAwait("d", "5"));
         await device.Until(() => received.Contains("c3"));
         Assert.Equal(["a1", "d5", "b4", "c3"], received.Distinct());
@@ -92,7 +97,10 @@ public sealed class SocialTests
         await device.Until(() => CurrentUser.friendInfos.Single().Online);
         Dictionary<string, string>? seen = null;
         await Wait.Until(async () =>
-            (seen = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence) is { Count: > 0 });
+        {
+            seen = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence;
+            return seen is { Count: > 0 };
+        });
         // The old invitation isn't repeated.
         Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));
 
@@ -134,7 +142,8 @@ public sealed class SocialTests
         var (friend, user) = await device.AddFriend();
         int lists = 0;
         device.Answered = request => lists += request.Name == nameof(ListFriends) ? 1 : 0;
-        foreach (string status in (string[])["a", "b"]) await SetStatus(status);
+        await SetStatus("a");
+        await SetStatus("b");
         Assert.Equal(0, lists);
 
         var slow = device.Disruption = Disruption.DelayResponse(nameof(ListFriends));
@@ -159,13 +168,15 @@ public sealed class SocialTests
     public void Friend_list_can_hold_more_than_a_hundred_friends() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
-        await device.Server.InsertRow(Enumerable.Range(0, 100)
-            .SelectMany(static i => ((string, string, object, string?)[])
-        [
-            (PlayerProfile.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat",
-                isAnonymous = true }, "cat" + i),
-            (Server.Friendship.Class, CurrentUser.ObjectId, new { other = "cat" + i }, null)
-        ]));
+        var rows = new List<(string, string, object, string?)>();
+        for (int i = 0; i < 100; i++)
+        {
+            string id = "cat" + i;
+            var profile = new { nickname = "cat", avatar = "", shortId = id, username = "cat", isAnonymous = true };
+            rows.Add((PlayerProfile.Class, "", profile, id));
+            rows.Add((Server.Friendship.Class, CurrentUser.ObjectId, new { other = id }, null));
+        }
+        await device.Server.InsertRow(rows);
         var (_, last) = await device.AddFriend();
         Assert.Equal((101, last), (CurrentUser.friendInfos.Count, Friends.GetFriendInfo(last.Id)?.User));
     });
@@ -178,13 +189,14 @@ public sealed class SocialTests
         await Friends.BlockFriend(user.Id);
         Friends.AddFriend(user.Id);
         await Outbox.Instance.Deliver();
-        await other.Request(new AnswerFriendRequest((await other.Request(new ListFriendRequests(0, 9))).Single().Id,
-            FriendAnswer.Accept));
+        var request = Assert.Single(await other.Request(new ListFriendRequests(0, 9)));
+        await other.Request(new AnswerFriendRequest(request.Id, FriendAnswer.Accept));
         var received = new List<string>();
         await Chat.AddListener((_, _, text, _) => received.Add(text));
         await CurrentUser.Chat!.Open();
         var otherChat = new ChatClient(other);
-        await otherChat.Send(await otherChat.GetOrCreateConversation(CurrentUser.ObjectId), "friends?");
+        var conversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
+        await otherChat.Send(conversation, "friends?");
         await device.Until(() => received.Count > 0);
         Assert.Empty(CurrentUser.friendBlockList);
     });
@@ -193,7 +205,9 @@ public sealed class SocialTests
     public void Presence_of_the_last_player_isnt_sent_for_the_next_one() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
-        foreach (var room in (string[])["first", "second", "third"]) _ = Friends.SetRichPresence(room, "room-of-a");
+        _ = Friends.SetRichPresence("first", "room-of-a");
+        _ = Friends.SetRichPresence("second", "room-of-a");
+        _ = Friends.SetRichPresence("third", "room-of-a");
         await device.SignIn.SignOut();
         await device.SignIn.WithNewAccount();
         await Friends.SetRichPresence("status", "here");
@@ -205,15 +219,18 @@ public sealed class SocialTests
     [Fact]
     public void Friend_list_begins_with_friends_who_have_time()
     {
-        static FriendRecord Of(string name, bool isOnline, string? status) =>
-            new(new(name, name, "", "", "", false), isOnline, status == "-" ? null
-                : status == null ? [] : new() { ["status"] = status });
         FriendRecord[] friends =
-            [Of("off1", false, null), Of("room", true, "房间中"), Of("off2", false, "x"), Of("free", true, null),
-                Of("match", true, "匹配中"), Of("off3", false, null)];
-        Assert.Equal(["free", "match", "room", "off1", "off2", "off3"],
-            FriendOrder.Sort(friends, Friends.SortLogic).Select(f => f.User.Id));
-        Assert.Equal(0, Friends.SortLogic(Of("x", false, "-"), friends[1]));
+        [
+            Of("off1", false, []), Of("room", true, new() { ["status"] = "房间中" }),
+            Of("off2", false, new() { ["status"] = "x" }), Of("free", true, []),
+            Of("match", true, new() { ["status"] = "匹配中" }), Of("off3", false, [])
+        ];
+        var sorted = FriendOrder.Sort(friends, Friends.SortLogic);
+        Assert.Equal(["free", "match", "room", "off1", "off2", "off3"], sorted.Select(friend => friend.User.Id));
+        Assert.Equal(0, Friends.SortLogic(Of("x", false, null), friends[1]));
+
+        static FriendRecord Of(string name, bool isOnline, Dictionary<string, string>? presence) =>
+            new(new(name, name, "", "", "", false), isOnline, presence);
     }
 
     [Theory]
@@ -262,7 +279,11 @@ public sealed class SocialTests
         var live = new List<(string, string, string)>();
         await Chat.AddListener((conversation, sender, text, _) => live.Add((conversation, sender.User.Id, text)));
         var received = new List<string>();
-        otherChat.OnMessage = message => { received.Add(message.Text); return Task.CompletedTask; };
+        otherChat.OnMessage = message =>
+        {
+            received.Add(message.Text);
+            return Task.CompletedTask;
+        };
         await otherChat.Send(room, "hello, shit");                              // the sender's client didn't filter it
         await SendChat(ChatRoom.World.Key, "hi");
         await device.Until(() => live.Count + received.Count == 2);
@@ -290,8 +311,8 @@ public sealed class SocialTests
             await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, text, _, _) => lines.Insert(0, text));
             await chat.Send(room, "last " + i);
             await device.Until(() => lines.Contains("last " + i));
-            Assert.Equal((await chat.GetMessages(room, 100, long.MaxValue)).Select(static message => message.Text),
-                lines);
+            var messages = await chat.GetMessages(room, 100, long.MaxValue);
+            Assert.Equal(messages.Select(static message => message.Text), lines);
         }
     });
 
@@ -344,19 +365,27 @@ public sealed class SocialTests
     {
         await device.SignIn.WithNewAccount();
         var (other, _) = await device.Server.Enter();
-        var (otherChat, chat) = (new ChatClient(other), CurrentUser.Chat!);
+        var otherChat = new ChatClient(other);
+        var chat = CurrentUser.Chat!;
         await otherChat.Open();
         var privateConversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
         await otherChat.Send(privateConversation, "1");
 
         // A message arrives while the client loads older ones.
         var received = new List<string>();
-        chat.OnMessage = message => { received.Add(message.Text); return Task.CompletedTask; };
+        chat.OnMessage = message =>
+        {
+            received.Add(message.Text);
+            return Task.CompletedTask;
+        };
         chat.OnUnread = async unread =>
         {
             await otherChat.Send(privateConversation, "2");
             foreach (var (conversation, count) in unread)
-                received.AddRange((await chat.GetUnread(conversation, count)).Select(static message => message.Text));
+            {
+                var messages = await chat.GetUnread(conversation, count);
+                received.AddRange(messages.Select(static message => message.Text));
+            }
         };
         await chat.Open();
         await device.Until(() => received.Count == 2);
@@ -374,8 +403,10 @@ public sealed class SocialTests
         await chat.MarkRead(privateConversation);
         chat.Close();
         chat.OnUnread = async unread =>
-            received.AddRange((await chat.GetUnread(privateConversation,
-                unread.Single().Count)).Select(static message => message.Text));
+        {
+            var messages = await chat.GetUnread(privateConversation, unread.Single().Count);
+            received.AddRange(messages.Select(static message => message.Text));
+        };
         await chat.Open();
         Assert.Equal(["1", "2", "3"], received);
     });

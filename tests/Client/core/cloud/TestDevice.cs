@@ -78,8 +78,12 @@ sealed class TestDevice : IAsyncDisposable
     bool ReceiveHeartbeat()
     {
         lock (heartbeatLock)
-            if (!IsOffline) (maxSilence, lastHeartbeat) = (MaxSilence, Stopwatch.GetTimestamp());
-        return !IsOffline;
+        {
+            if (IsOffline) return false;
+            maxSilence = MaxSilence;
+            lastHeartbeat = Stopwatch.GetTimestamp();
+            return true;
+        }
     }
 
     /// <summary>What happens to some requests; null: nothing.</summary>
@@ -140,7 +144,8 @@ sealed class TestDevice : IAsyncDisposable
         }
         catch (Exception exception) when (!errors.IsEmpty)
         {
-            throw new Xunit.Sdk.XunitException($"{exception.Message}\nErrors logged before that:\n{string.Join('\n', errors.TakeLast(5))}", exception);
+            string logged = string.Join('\n', errors.TakeLast(5));
+            throw new Xunit.Sdk.XunitException($"{exception.Message}\nErrors logged before that:\n{logged}", exception);
         }
     });
 
@@ -194,7 +199,8 @@ sealed class TestDevice : IAsyncDisposable
     public Task<bool> Enter()
     {
         Screen.App.Preferences.SetInt(NoticeView.Key, 1);
-        return (LoginManager.Instance = new(SignIn, Screen.App.Preferences)).Start();
+        LoginManager.Instance = new(SignIn, Screen.App.Preferences);
+        return LoginManager.Instance.Start();
     }
 
     /// <summary>Gives the player something, and updates the client.</summary>
@@ -236,7 +242,10 @@ sealed class TestDevice : IAsyncDisposable
     {
         Node? button = null;
         await Until(() =>
-            (button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown)) != null);
+        {
+            button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown);
+            return button != null;
+        }, $"{id} is shown");
         for (; times > 0; times--) Screen.App.Stage.Tap(button!);
     }
 
@@ -329,14 +338,18 @@ sealed class TestDevice : IAsyncDisposable
         Until(() => Task.FromResult(condition()), description);
 
     /// <summary>The same for a condition that needs the server.</summary>
-    public Task Until(Func<Task<bool>> condition, [CallerArgumentExpression(nameof(condition))] string description =
-        "") =>
-        Wait.Until(() =>
+    public Task Until(Func<Task<bool>> condition,
+        [CallerArgumentExpression(nameof(condition))] string description = "")
     {
-        screen?.Run(FrameTime, FrameTime);
-        Time.Passing.KeepRunning();
-        return condition();
-    }, () => TestScene.Describe(Screen.App), description);
+        return Wait.Until(Check, () => TestScene.Describe(Screen.App), description);
+
+        Task<bool> Check()
+        {
+            screen?.Run(FrameTime, FrameTime);
+            Time.Passing.KeepRunning();
+            return condition();
+        }
+    }
 
     public async ValueTask DisposeAsync()
     {

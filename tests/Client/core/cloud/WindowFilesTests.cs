@@ -12,9 +12,13 @@ public sealed class WindowFilesTests
             Assert.Equal((false, true), (first.IsBesideAnother, second.IsBesideAnother));
             foreach (var (window, player) in new[] { (first, "mia"), (second, "ben") })
             {
-                var (secrets, settings) = (window.Secrets(), window.Preferences());
-                if (run > 0) Assert.Equal((player, player, "es"),
-                    (secrets["account"], settings.GetText("gear"), settings.GetText("language")));
+                var secrets = window.Secrets();
+                var settings = window.Preferences();
+                if (run > 0)
+                {
+                    Assert.Equal((player, player), (secrets["account"], settings.GetText("gear")));
+                    Assert.Equal("es", settings.GetText("language"));
+                }
                 secrets["account"] = player;
                 if (window == first) settings.SetText("language", "es");             // the second window starts with it
                 settings.SetText("gear", player);
@@ -29,7 +33,8 @@ public sealed class WindowFilesTests
     {
         string folder = Path.GetTempFileName();                                     // a file, not a folder
         using var window = new WindowFiles(folder);
-        var (secrets, settings) = (window.Secrets(), window.Preferences());
+        var secrets = window.Secrets();
+        var settings = window.Preferences();
         secrets["account"] = "mia";
         settings.SetText("gear", "mia");
         settings.Save();
@@ -58,8 +63,7 @@ public sealed class WindowFilesTests
         File.Delete(file + ".copy");
         var secrets = new Secrets(file);
         using (File.Open(file, FileMode.Open, FileAccess.ReadWrite, FileShare.None))
-            Assert.Throws<IOException>(() =>
-                secrets["account"]);                       // mustn't look like a new device
+            Assert.Throws<IOException>(() => secrets["account"]);           // mustn't look like a new device
         Assert.Equal("key", secrets["account"]);
         folder.Delete(true);
     }

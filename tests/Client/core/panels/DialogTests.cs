@@ -32,7 +32,11 @@ public sealed class DialogTests : IDisposable
         foreach (var dialog in (PopUpUI[])[PopUpUI.AddTo<PopUpUI>(test.Scene), PopUpUI.AddTo<PopUpUIText>(test.Scene)])
         {
             int answers = 0;
-            dialog.ShowPopUp("提示", "确定？", "确定", "取消", () => { answers++; dialog.ShowPopUp("提示", "真的？", "确定", "取消"); });
+            dialog.ShowPopUp("提示", "确定？", "确定", "取消", () =>
+            {
+                answers++;
+                dialog.ShowPopUp("提示", "真的？", "确定", "取消");
+            });
             test.Run(.3f);
             test.App.Stage.Tap(dialog.Node.Find("confirmLabel"));
             Assert.Equal((1, dialog is PopUpUIText), (answers, dialog.IsShown));
@@ -83,7 +87,8 @@ public sealed class DialogTests : IDisposable
     public async Task Question_that_is_replaced_by_another_one_is_denied()
     {
         var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
-        var (first, second) = (dialog.Confirm("", "Pay?", "yes", "no"), dialog.Confirm("", "Leave?", "yes", "no"));
+        var first = dialog.Confirm("", "Pay?", "yes", "no");
+        var second = dialog.Confirm("", "Leave?", "yes", "no");
         Assert.False(await first);
         dialog.OnConfirm();
         Assert.True(await second);
@@ -98,7 +103,8 @@ public sealed class DialogTests : IDisposable
         messages.AddMessageRaw("one line", "", MessageLevel.None);
         test.Run(1);
         var boxes = messages.Toasts.Select(row => row.Bounds).ToArray();
-        Assert.Equal((boxes[0].Height, true), (boxes[2].Height, boxes[1].Height > boxes[0].Height * 1.3f));
+        Assert.Equal(boxes[0].Height, boxes[2].Height);
+        Assert.True(boxes[1].Height > boxes[0].Height * 1.3f);
         Assert.Equal(boxes[1].Y - boxes[0].Bottom, boxes[2].Y - boxes[1].Bottom, 1f);
     }
 
@@ -116,11 +122,13 @@ public sealed class DialogTests : IDisposable
     [Fact]
     public async Task Closed_scene_shows_no_messages_but_still_delivers_answers()
     {
-        var (messages, dialog) = (MessagesUI.AddTo(test.Scene), PopUpUI.AddTo<PopUpUI>(test.Scene));
+        var messages = MessagesUI.AddTo(test.Scene);
+        var dialog = PopUpUI.AddTo<PopUpUI>(test.Scene);
         test.App.Scenes.Remove(test.Scene);
         messages.AddMessage("late", "", MessageLevel.None);
         dialog.ShowPopUp("提示", "late", "确定", "取消");
         Assert.False(dialog.IsShown);
-        Assert.Equal(7, await LoadingOverlay.ShowWhile(messages.Node, Task.FromResult(7)));
+        int answer = await LoadingOverlay.ShowWhile(messages.Node, Task.FromResult(7));
+        Assert.Equal(7, answer);
     }
 }

@@ -50,8 +50,12 @@ public sealed class KeyShortcutTests
         match.Run(.1f);
         Press(match);
         Assert.False(root.Find("SoloRuleView").Visible || root.Find("settingContent").IsShown);
-        foreach (var (button, sheet) in new[] { ("shopBtn", "magicToggle"), ("messageButton", "quickMessage"),
-            ("statisticsBtn", "statisticsView"), ("minimap", "bigMap"), ("practiceBtn", "practiceContent") })
+        (string, string)[] panels =
+        [
+            ("shopBtn", "magicToggle"), ("messageButton", "quickMessage"), ("statisticsBtn", "statisticsView"),
+            ("minimap", "bigMap"), ("practiceBtn", "practiceContent")
+        ];
+        foreach (var (button, sheet) in panels)
         {
             match.App.Stage.Tap(button);
             match.Run(.5f);

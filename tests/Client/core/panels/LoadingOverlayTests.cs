@@ -9,8 +9,13 @@ public sealed class LoadingOverlayTests
     public void Page_says_that_it_is_empty_only_after_an_answer_from_the_server() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        foreach (var (table, empty, then) in ((string, string, string)[])[("mail", "emptyContent", "deleteBtn"),
-            ("history", "emptyContent", "emptyContent"), ("petfeed", "emptyFeed", "emptyFeed")])
+        (string, string, string)[] panels =
+        [
+            ("mail", "emptyContent", "deleteBtn"),
+            ("history", "emptyContent", "emptyContent"),
+            ("petfeed", "emptyFeed", "emptyFeed")
+        ];
+        foreach (var (table, empty, then) in panels)
         {
             var panel = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], table)!;
             device.IsOffline = true;
@@ -32,8 +37,8 @@ public sealed class LoadingOverlayTests
         var slow = device.Disruption = Disruption.DelayResponse($"{nameof(ClaimSignInReward)}|{nameof(FeedCat)}");
         UserManager.Instance.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
-        foreach (var (table, buttons) in ((string, string[])[])[("signin", ["receiveBtn"]),
-            ("pethome", ["catBtn", "foodBtn", "buyBtn"])])
+        (string, string[])[] panels = [("signin", ["receiveBtn"]), ("pethome", ["catBtn", "foodBtn", "buyBtn"])];
+        foreach (var (table, buttons) in panels)
         {
             var panel = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], table)!;
             panel.Open();
@@ -41,7 +46,8 @@ public sealed class LoadingOverlayTests
             await device.Until(() => panel.Widgets.FindOrNull("waiting") is { IsShown: true });
             if (table == "signin")
                 device.Screen.App.Stage.Tap(panel.Widgets.Find("firstWeekRewardsView").Find("close"));
-            else for (int window = 0; window < 3; window++) device.Press(Key.Escape);
+            else
+                for (int window = 0; window < 3; window++) device.Press(Key.Escape);
             Assert.False(panel.IsOpen, table);
         }
         await slow.End();

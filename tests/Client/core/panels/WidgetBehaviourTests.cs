@@ -9,9 +9,13 @@ public sealed class WidgetBehaviourTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    Widget Button(string id) =>
-        test.Root.Add(new Widget { Ids = [id], Size = new(100, 100), TakesTouches = true,
-            Position = new(test.Root.Children.Count * 120, 0) });
+    Widget Button(string id) => test.Root.Add(new Widget
+    {
+        Ids = [id],
+        Size = new(100, 100),
+        Position = new(test.Root.Children.Count * 120, 0),
+        TakesTouches = true
+    });
 
     [Theory]
     [InlineData(true, true)]
@@ -20,8 +24,6 @@ public sealed class WidgetBehaviourTests : IDisposable
     {
         UserManager.Instance.isCompletedNoviceGuidance = lessonDone;
         var popup = test.Root.Add(new Node { Visible = false });
-        NoticeView Open() { var view =
-            test.Root.Attach(new NoticeView { Popup = popup }); test.Run(.02f); return view; }
         var first = Open();
         Assert.Equal((shown, !shown), (popup.Visible, first.readNotice_1_3_0));
         first.ClosePopup();
@@ -30,6 +32,13 @@ public sealed class WidgetBehaviourTests : IDisposable
         Assert.False(popup.Visible);
         first.ShowNotice();
         Assert.True(popup.Visible);
+
+        NoticeView Open()
+        {
+            var view = test.Root.Attach(new NoticeView { Popup = popup });
+            test.Run(.02f);
+            return view;
+        }
     }
 
     [Fact]
@@ -47,15 +56,13 @@ public sealed class WidgetBehaviourTests : IDisposable
             pressed.Add(i);
             return answers[i].Task;
         });
-        void Tap(int entry)
-        {
-            test.Run(.1f, .05f);
-            test.App.Stage.Pointer(0, TouchPhase.Down, list.GetEntryCentre(entry));
-            test.App.Stage.Pointer(0, TouchPhase.Up, list.GetEntryCentre(entry));
-        }
-        foreach (int entry in (int[])[0, 0, 1, 1]) Tap(entry);
+        Tap(0);
+        Tap(0);
+        Tap(1);
+        Tap(1);
         list.Offset = 500;
-        foreach (int entry in (int[])[5, 6]) Tap(entry);
+        Tap(5);
+        Tap(6);
         list.Offset = 0;
         Tap(0);
         Assert.Equal([0, 1, 5, 6], pressed);
@@ -64,18 +71,28 @@ public sealed class WidgetBehaviourTests : IDisposable
         Tap(1);
         Tap(0);
         Assert.Equal([0, 1, 5, 6, 0], pressed);
+
+        void Tap(int entry)
+        {
+            test.Run(.1f, .05f);
+            test.App.Stage.Pointer(0, TouchPhase.Down, list.GetEntryCentre(entry));
+            test.App.Stage.Pointer(0, TouchPhase.Up, list.GetEntryCentre(entry));
+        }
     }
 
     [Fact]
     public void Mode_selection_stops_at_the_first_and_the_last_mode()
     {
-        Widget left = Button("left"), right = Button("right"), text = Button("text");
-        var modes = test.Root.Attach(new ModeSelection { ArrowLeft = left, ArrowRight = right, Text = text,
-            Names = ["a", "b", "c", "d"] });
+        var left = Button("left");
+        var right = Button("right");
+        var text = Button("text");
+        var modes = test.Root.Attach(new ModeSelection
+            { ArrowLeft = left, ArrowRight = right, Text = text, Names = ["a", "b", "c", "d"] });
         test.Run(.02f);
         Assert.Equal(("a", false, true), (text.Text, left.Enabled, right.Enabled));
         for (int i = 0; i < 5; i++) test.App.Stage.Tap("right");
-        Assert.Equal((3, "d", true, false), (modes.modeType, text.Text, left.Enabled, right.Enabled));
+        Assert.Equal((3, "d"), (modes.modeType, text.Text));
+        Assert.Equal((true, false), (left.Enabled, right.Enabled));
     }
 
     [Theory]
@@ -97,7 +114,8 @@ public sealed class WidgetBehaviourTests : IDisposable
     [Fact]
     public void Explanation_is_shown_after_a_tap_until_the_next_one_and_during_a_press()
     {
-        Widget sign = Button("sign"), other = Button("other");
+        var sign = Button("sign");
+        var other = Button("other");
         var text = test.Root.Add(new Node { Visible = false });
         sign.Attach(new Tooltip(text));
         foreach (var (tapped, isShown) in new[] { (sign, true), (sign, false), (sign, true), (other, false) })
@@ -117,7 +135,8 @@ public sealed class WidgetBehaviourTests : IDisposable
     [Fact]
     public void Toggle_shows_one_node_and_hides_the_other()
     {
-        Node on = Button("on"), off = Button("off");
+        var on = Button("on");
+        var off = Button("off");
         var toggle = new Toggle(Button("touch"), Button("knob"));
         test.Root.Attach(new ToggleTool { onObj = on, offObj = off, toggle = toggle });
         var toggler = test.Root.Attach(new UIToggler { elements = [on, off] });
@@ -173,8 +192,10 @@ public sealed class WidgetBehaviourTests : IDisposable
         test.Root.Attach(new Client.Core.Timer { time = (Fp)1.0, target = target });
         var shine = new List<double>();
         var button = Button("play");
-        var anim = button.Attach(new Animator().Add("PlayButtonShine", 1, t => { if (t == 0)
-            shine.Add(Math.Round(test.App.Time)); }));
+        var anim = button.Attach(new Animator().Add("PlayButtonShine", 1, t =>
+        {
+            if (t == 0) shine.Add(Math.Round(test.App.Time));
+        }));
         button.Attach(new PlayButtonShineAnim { anim = anim });
         test.Run(.9f);
         Assert.False(target.Visible);

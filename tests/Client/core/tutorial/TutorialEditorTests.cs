@@ -23,8 +23,8 @@ public sealed class TutorialEditorTests : IDisposable
 
     void Tap(string id, int row = 0)
     {
-        test.App.Stage.Tap(test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Bounds.Y)
-            .ElementAt(row));
+        var shown = test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Bounds.Y);
+        test.App.Stage.Tap(shown.ElementAt(row));
         test.Run(.3f);
     }
 
@@ -65,8 +65,10 @@ public sealed class TutorialEditorTests : IDisposable
     }
 
     [Theory]
-    [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\", \"isClickable\": false, \"isReplacingNextButton\": false } ] }",
-        "line 2: JSON deserialization for type 'Velmora.Client.Core.TutorialStep' was missing required properties including: 'text'")]
+    [InlineData("{ \"tutorial_steps\": [\n"
+        + " { \"target_obj\": \"\", \"isClickable\": false, \"isReplacingNextButton\": false } ] }",
+        "line 2: JSON deserialization for type 'Velmora.Client.Core.TutorialStep' "
+            + "was missing required properties including: 'text'")]
     [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\" \"text\": \"\" } ] }", "line 2: '\"' is invalid")]
     [InlineData("{}", "'tutorial_steps'")]
     [InlineData("null", "no script")]

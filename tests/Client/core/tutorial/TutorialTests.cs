@@ -40,8 +40,8 @@ public sealed class TutorialTests : IDisposable
         Assert.Equal((0, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
         test.App.Stage.Tap("nextBtn");
         test.Run(1);
-        Assert.Equal((1, TutorialController.State.Inactive, false),
-            (answered, TutorialController.tutorialState, IsSeen("bg")));
+        Assert.Equal((1, TutorialController.State.Inactive), (answered, TutorialController.tutorialState));
+        Assert.False(IsSeen("bg"));
 
         teacher.ShowStep(0);
         test.Run(.8f);

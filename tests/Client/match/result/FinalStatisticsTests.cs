@@ -9,15 +9,18 @@ public sealed class FinalStatisticsTests
     public void Final_statistics_show_one_banner_and_a_star_for_the_hero_with_kills()
     {
         using var match = new TestMatch();
-        string[] cells = [.. from side in (string[])["A",
-            "B"] from place in (int[])[0, 1, 2] from what in (string[])["name", "kills", "assists",
-                "hero"] select what + side + place];
-        string[] parts = ["BG", "TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat", "StarsA", "StarsA",
-            "StarsA", "StarsB", "StarsB", "StarsB"];
+        string[] places = ["A0", "A1", "A2", "B0", "B1", "B2"];
+        string[] columns = ["name", "kills", "assists", "hero"];
+        string[] parts =
+        [
+            "BG", "TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat",
+            "StarsA", "StarsA", "StarsA", "StarsB", "StarsB", "StarsB"
+        ];
         var panel = match.Scene.Root.Add(new Node());
         foreach (string part in parts) panel.Add(new Widget { Ids = [part] });
         var teams = panel.Add(new Node { Ids = ["Teams"] });
-        foreach (string cell in cells) teams.Add(new Widget { Ids = [cell] });
+        foreach (string place in places)
+            foreach (string column in columns) teams.Add(new Widget { Ids = [column + place] });
         panel.Attach(new FinalStatisticsManager());
         Assert.DoesNotContain(panel.Children, part => part.Visible);
 
@@ -25,8 +28,8 @@ public sealed class FinalStatisticsTests
         match.Frame.Get<Score>(opponents[1]) = new() { HeroKills = 3, HeroAssists = 4 };
         match.RaiseEvent(new EventGameEnded { VictoriousTeam = 1 });
         match.Run(.1f);
-        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], panel.Children.Where(part => part.Visible)
-            .Select(part => part.Name));
+        var shown = panel.Children.Where(part => part.Visible).Select(part => part.Name);
+        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], shown);
         Assert.True(panel.FindAll<Node>("StarsB")[1].Visible);
         Assert.Equal(("3", "4"), (teams.Find<Widget>("killsB1").Text, teams.Find<Widget>("assistsB1").Text));
         panel.Visible = true;                                    // the usual end screen has hidden everything

@@ -14,9 +14,8 @@ public sealed class MatchEndTests
     /// <summary>Returns a match of ten minutes that the player's team has won, with the player as its best.</summary>
     static MatchResult Won(MatchModeType mode, bool sawEnd = true)
     {
-        var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3,
-            i == 0 ? CurrentUser.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i }))
-            .ToArray();
+        string[] players = [CurrentUser.ObjectId, "2", "3", "4", "5", "6"];
+        var heroes = players.Select((id, i) => ScoreTests.Hero(i / 3, id, new() { HeroKills = 6 - i })).ToArray();
         return new("the match", mode, 600, 0, [15, 6], heroes, [new(CurrentUser.ObjectId, true, sawEnd, false, 0, 0)]);
     }
 
@@ -28,11 +27,9 @@ public sealed class MatchEndTests
         TestDevice.Play(async device =>
     {
         var result = Won(mode);
-        MatchEnd End(bool isWatching) => new(result.GetScoresFor(CurrentUser.ObjectId), isWatching,
-            device.Screen.App.Preferences, result.Match);
         await device.Server.InsertSeat(result.Match, CurrentUser.ObjectId);
         End(isWatching: true).Settle();
-        var ends = Enumerable.Range(0, 2).Select(_ => End(isWatching: false)).ToArray();
+        MatchEnd[] ends = [End(isWatching: false), End(isWatching: false)];
         ends[0].Settle();                                           // the server needs a moment more
         var shown = ends[0].Rewards;
         await device.Server.End(result);
@@ -41,55 +38,66 @@ public sealed class MatchEndTests
         Assert.Equal((shown with { Rank = null }, shown.Rank?.After), (gains with { Rank = null }, gains.Rank?.After));
         ends[1].Settle();
         Assert.Equal(gains, await ends[1].ServerRewards);
-        Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1),
-            (CurrentUser.Coin, CurrentUser.PlayerXP + (CurrentUser.PlayerLevel > 1 ? 100 : 0),
-                CurrentUser.Heirlooms.keyCount,
-                CurrentUser.totalField));
+        int xpOfFirstLevel = CurrentUser.PlayerLevel > 1 ? 100 : 0;
+        Assert.Equal((gains.Coin, gains.Xp), (CurrentUser.Coin, CurrentUser.PlayerXP + xpOfFirstLevel));
+        Assert.Equal(gains.Keys ?? 0, CurrentUser.Heirlooms.keyCount);
+        Assert.Equal(1, CurrentUser.totalField);
         Assert.Equal(400 + (gains.LadderScore ?? 0), CurrentUser.LadderScore);
         var entry = Assert.Single((await Store.GetCompetitionRecord(CurrentUser.ObjectId, 10, 0))!)
             .As<MatchHistoryEntry>();
-        Assert.Equal((true, "6/0/0", 600, "15/6"),
-            (entry.isWin, entry.kda, entry.gameDuration,
-                (await Store.GetCompetitionInfo(entry.competitionInfoId))!.As<MatchHistoryDetails>().totalScore));
+        Assert.True(entry.isWin);
+        Assert.Equal(("6/0/0", 600), (entry.kda, entry.gameDuration));
+        var details = (await Store.GetCompetitionInfo(entry.competitionInfoId))!.As<MatchHistoryDetails>();
+        Assert.Equal("15/6", details.totalScore);
+
+        MatchEnd End(bool isWatching) => new(result.GetScoresFor(CurrentUser.ObjectId), isWatching,
+            device.Screen.App.Preferences, result.Match);
     });
+
+    /// <summary>Sets a rank of level 5, with two stars and 30 points.</summary>
+    static void SetRank(PlayerRank rank)
+    {
+        rank.level = 5;
+        rank.stars = 2;
+        rank.integral = 30;
+    }
 
     [Fact]
     public void Ranked_match_costs_one_star_when_the_player_has_left_it() => TestDevice.Play(async device =>
     {
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
-            (PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
+        await device.Server.ChangeRow<PlayerRank>(CurrentUser.ObjectId, SetRank);
         await device.SignIn.SignOut();
         string accountId = CurrentUser.ObjectId;
         Assert.True(await device.Enter());
-        for (int i = 0; i < 2; i++)
-            await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
+        var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
+        await device.Server.End(lost);
+        await device.Server.End(lost);
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((5, 1, 30), (Store.GetOwn<PlayerRank>().level, Store.GetOwn<PlayerRank>().stars,
-            Store.GetOwn<PlayerRank>().integral));
+        var rank = Store.GetOwn<PlayerRank>();
+        Assert.Equal((5, 1, 30), (rank.level, rank.stars, rank.integral));
     });
 
     [Fact]
     public void Match_end_shows_a_disconnected_player_as_away() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
+        await device.GivePlayer<PlayerRank>(SetRank);
         var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
         await device.Server.End(lost);
-        var end = new MatchEnd(lost.GetScoresFor(CurrentUser.ObjectId), isWatching: false,
-            device.Screen.App.Preferences,
-            lost.Match);
+        var scores = lost.GetScoresFor(CurrentUser.ObjectId);
+        var end = new MatchEnd(scores, isWatching: false, device.Screen.App.Preferences, lost.Match);
         end.Settle();
         await end.ServerRewards;
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
-        Assert.Equal((1, true, false), (Store.GetOwn<PlayerRank>().stars, page.Find("away").IsShown,
-            page.Find("lost").IsShown));
+        Assert.Equal(1, Store.GetOwn<PlayerRank>().stars);
+        Assert.Equal((true, false), (page.Find("away").IsShown, page.Find("lost").IsShown));
     });
 
     [Fact]
     public void Main_menu_updates_the_rank_after_a_match_that_the_player_has_left() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
+        await device.GivePlayer<PlayerRank>(SetRank);
         device.Show(new Velmora.Client.Lobby.MainMenu());
         device.Screen.Run(2, .1f);
         await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
@@ -103,42 +111,48 @@ public sealed class MatchEndTests
         device.Disruption = Disruption.Lose(nameof(CompleteTutorial));
         for (int i = 0; i < 2; i++)
         {
-            new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(CurrentUser.ObjectId), isWatching: false,
-                device.Screen.App.Preferences).Settle();
+            End().Settle();
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
             await device.Until(static () => CurrentUser.Account.isCompletedNoviceGuidance);
         }
-        var again = new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(CurrentUser.ObjectId),
-            isWatching: false,
-            device.Screen.App.Preferences);
+        var again = End();
         again.Settle();
         Assert.Equal(new MatchOutcome(), again.Rewards);
         await Store.GetUserData();
-        Assert.Equal((50, 50, true), (CurrentUser.Coin, CurrentUser.PlayerXP,
-            CurrentUser.isCompletedNoviceGuidanceGame));
+        Assert.Equal((50, 50), (CurrentUser.Coin, CurrentUser.PlayerXP));
+        Assert.True(CurrentUser.isCompletedNoviceGuidanceGame);
+
+        MatchEnd End() => new(Won(MatchModeType.NoviceGuidance).GetScoresFor(CurrentUser.ObjectId),
+            isWatching: false, device.Screen.App.Preferences);
     });
 
     [Fact]
     public void Match_end_explains_why_there_are_no_rewards() => TestDevice.Play(device =>
     {
-        MatchResult won = Won(MatchModeType.AIMatching), quick = Won(MatchModeType.Matching);
-        static HeroResult Idle(int seconds) => ScoreTests.Hero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
-        foreach (var (result, reason) in ((MatchResult,
-            string)[])[(won, "coin"), (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
+        var won = Won(MatchModeType.AIMatching);
+        var quick = Won(MatchModeType.Matching);
+        (MatchResult, string)[] cases =
+        [
+            (won, "coin"),
+            (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
             (quick with { Heroes = [Idle(300), .. quick.Heroes[1..]] }, "away keyObj"),
             (Won(MatchModeType.Practice), ""),
-            (won with { GameTime = 30, Heroes = [Idle(0), .. won.Heroes[1..]] }, "short")])
+            (won with { GameTime = 30, Heroes = [Idle(0), .. won.Heroes[1..]] }, "short")
+        ];
+        foreach (var (result, reason) in cases)
         {
             var end = new MatchEnd(result.GetScoresFor(CurrentUser.ObjectId), isWatching: false,
                 device.Screen.App.Preferences, result.Match);
             end.Settle();
             var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
             new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
-            Assert.Equal(reason, string.Join(' ',
-                ((string[])["coin", "away", "short", "keyObj"]).Where(line => page.Find(line).IsShown)));
+            string[] lines = ["coin", "away", "short", "keyObj"];
+            Assert.Equal(reason, string.Join(' ', lines.Where(line => page.Find(line).IsShown)));
         }
         return Task.CompletedTask;
+
+        static HeroResult Idle(int seconds) => ScoreTests.Hero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
     });
 
     /// <summary>A match has no result if the server was updated during it, for example.</summary>
@@ -146,9 +160,8 @@ public sealed class MatchEndTests
     public void Match_without_a_result_says_so_and_costs_nothing() => TestDevice.Play(async device =>
     {
         await device.Server.InsertSeat("the match", CurrentUser.ObjectId, paid: 200);
-        await device.Server.InsertRow("the match",
-            new("here", "", 0, [], new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray(), [],
-                IsLost: true));
+        byte[] settings = new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray();
+        await device.Server.InsertRow("the match", new("here", "", 0, [], settings, [], IsLost: true));
         var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(CurrentUser.ObjectId), isWatching: false,
             device.Screen.App.Preferences, "the match");
         end.Settle();
@@ -156,14 +169,15 @@ public sealed class MatchEndTests
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
         Assert.True(page.Find("coin").IsShown);
         await end.ServerRewards;
-        Assert.Equal((true, false, 200), (page.Find("lost").IsShown, page.Find("coin").IsShown, CurrentUser.Cash));
+        Assert.Equal((true, false), (page.Find("lost").IsShown, page.Find("coin").IsShown));
+        Assert.Equal(200, CurrentUser.Cash);
 
         device.Show(new Velmora.Client.Lobby.MainMenu());
         var history = Panel.GetOrCreate<Velmora.Client.History.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         history.Show(CurrentUser.ObjectId);
         var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 1);
-        Assert.Equal(("未计入", "天梯赛"), (rows.Children[0].Find<Widget>("win").Text,
-            rows.Children[0].Find<Widget>("gameModeTxt").Text));
+        Assert.Equal("未计入", rows.Children[0].Find<Widget>("win").Text);
+        Assert.Equal("天梯赛", rows.Children[0].Find<Widget>("gameModeTxt").Text);
     });
 }

@@ -14,8 +14,8 @@ public sealed class ResultPagesTests
         using var match = End(MatchModeType.LadderMatching);
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        Assert.Equal(["cashview", "continueBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn",
-            "overviewBtn"));
+        Assert.Equal(["cashview", "continueBtn"],
+            Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
         match.App.Keys.Down(Key.Escape);
         match.Run(.5f);
         // bots can't be added as friends
@@ -25,8 +25,8 @@ public sealed class ResultPagesTests
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));             // players can't report themselves
-        match.App.Stage.Tap(Numbers().Find("overview").FindAll<Widget>("accusationBtn")
-            .First(static button => button.IsShown));
+        var report = Numbers().Find("overview").FindAll<Widget>("accusationBtn").First(static button => button.IsShown);
+        match.App.Stage.Tap(report);
         var dialog = Panel.GetOrCreate<AccusationView>(match.Scene);
         Assert.Contains("：", dialog.Widgets.Find("accusationView").Find<Widget>("titleTxt").Text);
         match.App.Stage.Tap(dialog.Widgets.Find<Widget>("accusationBtn"));
@@ -50,8 +50,8 @@ public sealed class ResultPagesTests
         });
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        Assert.Contains("(0)", Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("cashview")
-            .Children[0].Find<Widget>("ladderPointsTxt").Text);
+        var own = Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("cashview").Children[0];
+        Assert.Contains("(0)", own.Find<Widget>("ladderPointsTxt").Text);
     }
 
     /// <summary>

@@ -16,10 +16,13 @@ public sealed class ScoreTests
     static MatchScores Match(float[] scores, int own = 0, int[]? raises = null, int[]? kills = null,
         Score did = default)
     {
-        var heroes = scores.Select((_, i) => Hero(i / 3, ((char)('a' + i)).ToString(), i == own ? did : default,
-            raises?[i] ?? 0)).ToArray();
-        var match = new MatchScores(heroes, 0, heroes[own].Hero) { GameTime = 600, Kills = kills ?? [10, 10],
-            Mode = MatchModeType.LadderMatching };
+        var heroes = scores.Select((_, i) =>
+        {
+            string id = "abcdef"[i].ToString();
+            return Hero(i / 3, id, i == own ? did : default, raises?[i] ?? 0);
+        }).ToArray();
+        var match = new MatchScores(heroes, 0, heroes[own].Hero)
+            { GameTime = 600, Kills = kills ?? [10, 10], Mode = MatchModeType.LadderMatching };
         for (int i = 0; i < scores.Length; i++) heroes[i].Score = scores[i];
         return match;
     }
@@ -33,8 +36,8 @@ public sealed class ScoreTests
     public void Score_depends_on_kills_deaths_assists_and_the_share_of_the_teams_damage(int damage, int kills,
         int assists, int deaths, float score)
     {
-        var hero = Hero(1, "a", new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists,
-            Deaths = deaths });
+        var hero = Hero(1, "a",
+            new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists, Deaths = deaths });
         var teamMate = Hero(1, "b", new() { TotalDamage = 30_000 - damage });
         Assert.Equal(score, new MatchScores([hero, teamMate], 0, hero.Hero).GetLocalScore(), .0002f);
         float won = new MatchScores([hero, teamMate], 1, hero.Hero).GetLocalScore();
@@ -109,8 +112,8 @@ public sealed class ScoreTests
         int several, bool isSeen)
     {
         var match = Match([9, 9, 9, 9, 9, 9], kills: [5, kills], did: new() { Deaths = deaths });
-        Assert.Equal((single, several), (FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, true),
-            FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, false)));
+        Assert.Equal(single, FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, true));
+        Assert.Equal(several, FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, false));
         Assert.Equal(isSeen, FairPlay.Assess(match, new Dictionary<string, int>())[0].FedOpponents);
     }
 
@@ -122,9 +125,9 @@ public sealed class ScoreTests
         Assert.Equal([false, false, true, false, false, false], seen.Select(static s => s.PlayedBadly));
         Assert.Equal((true, false), (seen[0].InsultedOthers, seen[1].InsultedOthers));
         Assert.Equal([(FairPlay.Reasons[1], 12)], FairPlay.GetProvenPenalties(match, seen[2], isSingle: true));
+        var severalOffences = seen[2] with { WasIdle = true, InsultedOthers = true };
         Assert.Equal([(FairPlay.Reasons[0], 4), (FairPlay.Reasons[1], 6), (FairPlay.Reasons[2], 2)],
-            FairPlay.GetProvenPenalties(match, seen[2] with { WasIdle = true, InsultedOthers = true },
-                isSingle: false));
+            FairPlay.GetProvenPenalties(match, severalOffences, isSingle: false));
     }
 
     [Fact]
@@ -137,10 +140,11 @@ public sealed class ScoreTests
         var read = CloudJson.Read<MatchResult>(CloudJson.Write(result));
         Assert.Equal((result.GameTime, result.IsFull, result.Seats[0]),
             (read.GameTime, read.IsFull, read.FindSeat("b")));
-        var (before, after) = (result.GetScoresFor("a"), read.GetScoresFor("a"));
-        Assert.Equal((before.GetLocalScore(), before.LocalHero!.Did, before.GetCashIncome(heroes[1]), "a"),
-            (after.GetLocalScore(), after.LocalHero!.Did, after.GetCashIncome(after.Heroes[1]),
-                after.LocalHero.UserId));
+        var before = result.GetScoresFor("a");
+        var after = read.GetScoresFor("a");
+        Assert.Equal(before.GetLocalScore(), after.GetLocalScore());
+        Assert.Equal((before.LocalHero!.Did, "a"), (after.LocalHero!.Did, after.LocalHero.UserId));
+        Assert.Equal(before.GetCashIncome(heroes[1]), after.GetCashIncome(after.Heroes[1]));
     }
 
     [Theory]

@@ -10,8 +10,9 @@ public sealed class TutorialMatchTests : IDisposable
 
     static readonly string[] lessons =
     [
-        "欢迎来到新手引导", "购买装备提升属性", "点击 + 号学习技能", "向战场(箭头)方向移动", "攻击敌方单位", "消灭敌方单位获得金币和经验", "点击商店购买更多装备",
-        "在该区域滑动可自由移动镜头", "点击该区域查看对局信息", "看完了就关掉计分板，继续战斗", "摧毁敌方防御塔", "摧毁敌方基地，获得胜利",
+        "欢迎来到新手引导", "购买装备提升属性", "点击 + 号学习技能", "向战场(箭头)方向移动",
+        "攻击敌方单位", "消灭敌方单位获得金币和经验", "点击商店购买更多装备", "在该区域滑动可自由移动镜头",
+        "点击该区域查看对局信息", "看完了就关掉计分板，继续战斗", "摧毁敌方防御塔", "摧毁敌方基地，获得胜利",
     ];
 
     readonly TestMatch match = new("shengnv", mode: MatchModeType.NoviceGuidance);
@@ -40,8 +41,8 @@ public sealed class TutorialMatchTests : IDisposable
         match.Run(6);
         Assert.NotNull(match.Scene.Root.FindOrNull("WinLogo"));
         // The last lesson appears together with the button that skips it.
-        string[] told = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
-        Assert.Equal(told, newcomer.ReadTexts.Where(told.Contains).Distinct());
+        string[] expected = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
+        Assert.Equal(expected, newcomer.ReadTexts.Where(expected.Contains).Distinct());
     }
 
     [Fact]
@@ -52,9 +53,15 @@ public sealed class TutorialMatchTests : IDisposable
         RunUntil(() => match.Frame.Global.NoviceGuidance.KillMinionCount >= 4);
         int known = newcomer.ReadTexts.Count;
         foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
-            for (double since = match.App.Time; !newcomer.ReadTexts.Contains(lesson); match.App.Update(1 / 20f))
-                Assert.True(match.App.Time - since < maxDelay,
+        {
+            double start = match.App.Time;
+            while (!newcomer.ReadTexts.Contains(lesson))
+            {
+                Assert.True(match.App.Time - start < maxDelay,
                     $"waits for \"{lesson}\" but reads \"{newcomer.ReadTexts[^1]}\"");
+                match.App.Update(1 / 20f);
+            }
+        }
         Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.ReadTexts[known..]);
     }
 
@@ -65,7 +72,8 @@ public sealed class TutorialMatchTests : IDisposable
         match.Frame.Global.NoviceGuidance.KillMinionCount = 4;
         Place(match.Me, new(-20, 5));
         Place(match.Opponent, new(-17, 5));
-        Node skill = match.Scene.Root.Find("lesson4"), gold = match.Scene.Root.Find("lesson6");
+        var skill = match.Scene.Root.Find("lesson4");
+        var gold = match.Scene.Root.Find("lesson6");
         match.App.Keys.Down(Key.D1);
         match.RunUntil(() => skill.IsShown);
         match.App.Keys.Down(Key.Space);
@@ -77,7 +85,7 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_skips_lessons_that_the_player_has_already_done()
     {
         var newcomer = new TutorialPlayer(match.Scene);
-        Node[] masks = [.. ((string[])["softMask", "step3Mask"]).Select(match.Scene.Root.Find)];
+        Node[] masks = [match.Scene.Root.Find("softMask"), match.Scene.Root.Find("step3Mask")];
         match.RunUntil(() => newcomer.ReadTexts.Contains(lessons[3])
             && !Array.Exists(masks, static mask => mask.IsShown));
         foreach (string button in (string[])["statisticsBtn", "close"])
@@ -133,8 +141,11 @@ public sealed class TutorialMatchTests : IDisposable
 
         Fp X(EntityRef unit) => match.Frame.Get<Transform2D>(unit).Position.X;
 
-        bool IsHurt(EntityRef unit) => match.Frame.Get<CharacterData>(unit).BaseStats.Health is var health
-            && health.Value < health.MaxValue;
+        bool IsHurt(EntityRef unit)
+        {
+            var health = match.Frame.Get<CharacterData>(unit).BaseStats.Health;
+            return health.Value < health.MaxValue;
+        }
     }
 
     [Fact]
@@ -142,8 +153,10 @@ public sealed class TutorialMatchTests : IDisposable
     {
         Learn(3);
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
-        Vector2 under = new(tower.X.ToFloat() - 4, tower.Y.ToFloat()), away = under - new Vector2(8, 0);
-        var (asks, back) = (match.Scene.Root.Find("lesson3"), match.Scene.Root.Find("handMoveLeft"));
+        var under = new Vector2(tower.X.ToFloat() - 4, tower.Y.ToFloat());
+        var away = under - new Vector2(8, 0);
+        var asks = match.Scene.Root.Find("lesson3");
+        var back = match.Scene.Root.Find("handMoveLeft");
         Place(match.Opponent, under);
         Place(match.Me, under);
         match.RunUntil(() => back.IsShown);
@@ -164,8 +177,8 @@ public sealed class TutorialMatchTests : IDisposable
         match.RunUntil(() => match.Scene.Root.Find("lesson13").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
         Press(Key.Escape);
         match.Run(1);
-        Assert.Equal((false, false), (match.Scene.Root.GetComponentInChildren<StatisticsView>()!.IsShown,
-            match.Scene.Root.Find("TutorialPopup").IsShown));
+        Assert.False(match.Scene.Root.GetComponentInChildren<StatisticsView>()!.IsShown);
+        Assert.False(match.Scene.Root.Find("TutorialPopup").IsShown);
     }
 
     [Theory]
@@ -202,14 +215,15 @@ public sealed class TutorialMatchTests : IDisposable
     {
         var popup = match.Scene.Root.Find("TutorialPopup");
         match.Run(3);
-        foreach (var (lesson, target) in ((int, string)[])[(0, "lessonSpot"), (1, "LevelUpSkill0"), (2, "dpadInner"),
-            (3, "Atk0"), (8, "statisticsBtn")])
+        (int, string)[] cases =
+            [(0, "lessonSpot"), (1, "LevelUpSkill0"), (2, "dpadInner"), (3, "Atk0"), (8, "statisticsBtn")];
+        foreach (var (lesson, target) in cases)
         {
             TutorialController.instance!.ShowStep(lesson);
             match.Run(1.5f);
             var hero = match.View(match.Me);
-            var figure = new Box(hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground) - new Vector2(60,
-                hero.Top), new(120, hero.Top));
+            var feet = hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground);
+            var figure = new Box(feet - new Vector2(60, hero.Top), new(120, hero.Top));
             Assert.True(popup.IsShown);
             Assert.True(popup.Bounds.Intersect(figure).IsEmpty,
                 $"the hero is hidden by \"{popup.Find<Widget>("contentText").Text}\"");
@@ -223,12 +237,13 @@ public sealed class TutorialMatchTests : IDisposable
         Learn(8);
         match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = 10 });
         match.Run(3);
-        Node[] hints = [.. ((string[])["lesson8", "TutorialPopup", "skipTutorialObj",
-            "statisticsBtn"]).Select(match.Scene.Root.Find)];
+        string[] ids = ["lesson8", "TutorialPopup", "skipTutorialObj", "statisticsBtn"];
+        Node[] hints = [.. ids.Select(match.Scene.Root.Find)];
         Assert.All(hints, hint => Assert.True(hint.IsShown, hint.Name));
         foreach (var one in hints)
-            foreach (var other in hints) Assert.True(one == other || one.Bounds.Intersect(other.Bounds).IsEmpty,
-                $"{one.Name} and {other.Name} cover each other");
+            foreach (var other in hints.Where(other => other != one))
+                Assert.True(one.Bounds.Intersect(other.Bounds).IsEmpty,
+                    $"{one.Name} and {other.Name} cover each other");
     }
 
     [Fact]
@@ -244,7 +259,8 @@ public sealed class TutorialMatchTests : IDisposable
             if (isFight) match.Frame.Get<CharacterData>(match.Me).InjuredFrame = match.Frame.Tick;
             else match.RaiseEvent(new EventKillMessage { Owner = match.Me, Target = match.Opponent });
             match.RunUntil(() => !teacher.IsShown);
-            Assert.Equal((true, true, MenuManager.Localization(lessons[8])), (paw.IsShown, line.IsShown, line.Text));
+            Assert.True(paw.IsShown);
+            Assert.Equal((true, MenuManager.Localization(lessons[8])), (line.IsShown, line.Text));
         }
     }
 
@@ -252,7 +268,8 @@ public sealed class TutorialMatchTests : IDisposable
     {
         match.Run(.5f);
         ref var known = ref match.Frame.Global.NoviceGuidance;
-        (known.Attack, known.ReleaseSkill) = (lessons > 3, lessons > 4);
+        known.Attack = lessons > 3;
+        known.ReleaseSkill = lessons > 4;
         for (int step = 1; step <= lessons; step++)
             match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
         match.Run(.1f);
@@ -292,7 +309,8 @@ public sealed class TutorialMatchTests : IDisposable
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
         // Out of range, but only just.
         Place(match.Me, new Vector2(tower.X.ToFloat(), tower.Y.ToFloat()) - new Vector2(8, 0));
-        var (warning, paw) = (match.Scene.Root.Find("handMoveLeft"), match.Scene.Root.Find("lesson7"));
+        var warning = match.Scene.Root.Find("handMoveLeft");
+        var paw = match.Scene.Root.Find("lesson7");
         match.RunUntil(() => warning.IsShown);
         match.RunUntil(() => !warning.IsShown);
         match.Run(2);
@@ -355,14 +373,10 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_asks_for_a_skill_only_when_it_is_ready()
     {
         match.Run(.3f);
-        foreach (var key in (Key[])[Key.D1, Key.Q])
-        {
-            match.App.Keys.Down(key);
-            match.Run(.1f);
-            match.App.Keys.Up(key);
-            match.Run(.1f);
-        }
-        var (skill, asks) = (InputManager.Instance!.skillButtons[0], match.Scene.Root.Find("lesson4"));
+        Press(Key.D1);
+        Press(Key.Q);
+        var skill = InputManager.Instance!.skillButtons[0];
+        var asks = match.Scene.Root.Find("lesson4");
         Learn(4);
         Place(match.Me, new(-20, 5));
         Place(match.Opponent, new(-17, 5));

@@ -10,8 +10,8 @@ sealed class TutorialPlayer
     static readonly Key[] all = [Key.Right, Key.Left, Key.D1, Key.Space, Key.Q];
 
     /// <summary>The buttons to tap when a paw points at them without a mask.</summary>
-    static readonly (string Paw, string Button)[] pointed = [("lesson4", "Skill0"), ("lesson6", "lessonSpot"),
-        ("lesson8", "statisticsBtn")];
+    static readonly (string Paw, string Button)[] pointed =
+        [("lesson4", "Skill0"), ("lesson6", "lessonSpot"), ("lesson8", "statisticsBtn")];
 
     readonly App app;
     double until, next;
@@ -39,7 +39,7 @@ sealed class TutorialPlayer
 
     void Act()
     {
-        Listen();
+        Read();
         Swipe();
         foreach (var key in all) app.Keys.Up(key);
         if (KeepsStriking && ReadTexts.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
@@ -59,21 +59,27 @@ sealed class TutorialPlayer
 
     Node? Seen(string id) => app.Stage.Root.FindAll<Node>(id).Find(node => node.IsShown);
 
-    void Listen()
+    void Read()
     {
-        string? line = Seen("tipsTxt") is Widget tip ? tip.Text
-            : Seen("contentText") is Widget lesson ? lesson.Text : null;
-        if (line != null && ReadTexts.LastOrDefault() != line) ReadTexts.Add(line);
+        var label = (Widget?)(Seen("tipsTxt") ?? Seen("contentText"));
+        if (label != null && ReadTexts.LastOrDefault() != label.Text) ReadTexts.Add(label.Text);
     }
 
+    /// <summary>Presses the key for the lesson. Returns false if there is none, or if the hero only walks.</summary>
     bool Press()
     {
-        Key? key = Seen("lesson1") != null ? Key.D1 : Seen("lesson4") != null
-            ? Key.Q : Seen("handMoveLeft") != null ? Key.Left
-            : Seen("lesson2") != null || Seen("arrow") != null ? Key.Right
-                : Seen("lesson3") != null || Seen("tipsObj") != null ? Key.Space : null;
-        if (key is { } found) app.Keys.Down(found);
-        return key is not (null or Key.Left or Key.Right);
+        if (FindKey() is not { } key) return false;
+        app.Keys.Down(key);
+        return key is not (Key.Left or Key.Right);
+    }
+
+    Key? FindKey()
+    {
+        if (Seen("lesson1") != null) return Key.D1;
+        if (Seen("lesson4") != null) return Key.Q;
+        if (Seen("handMoveLeft") != null) return Key.Left;
+        if (Seen("lesson2") != null || Seen("arrow") != null) return Key.Right;
+        return Seen("lesson3") != null || Seen("tipsObj") != null ? Key.Space : null;
     }
 
     void Press(Node button)
@@ -97,8 +103,8 @@ sealed class TutorialPlayer
     {
         if (!isSwiping) return;
         float share = 1 - (float)(until - app.Time) / SwipeTime;
-        app.Stage.Pointer(Stick, share < 1 ? TouchPhase.Move : TouchPhase.Up,
-            Vector2.Lerp(from, to, Math.Min(1, share * 4)) * app.Stage.PixelsPerUnit);
         isSwiping = share < 1;
+        var finger = Vector2.Lerp(from, to, Math.Min(1, share * 4));
+        app.Stage.Pointer(Stick, isSwiping ? TouchPhase.Move : TouchPhase.Up, finger * app.Stage.PixelsPerUnit);
     }
 }
