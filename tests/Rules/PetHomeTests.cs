@@ -63,7 +63,8 @@ public sealed class PetHomeTests
         Assert.Equal(43, Home.diamond);
         Feed(ShrimpRice);
         Wait(2 * Hour + 1);
-        Assert.Equal(1, player.Apply(new FeedCat(0, ShrimpRice, 16, Cat.foodInfo.time)));
+        int diamonds = player.Apply(new FeedCat(0, ShrimpRice, 16, Cat.foodInfo.time));
+        Assert.Equal(1, diamonds);
         Assert.Equal((44, 100, 500 - 3 * 16), (Home.diamond, Cat.food, Home.silverfish));
     }
 

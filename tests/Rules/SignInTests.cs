@@ -41,7 +41,11 @@ public sealed class SignInTests
     {
         player[Account.Class] = new { signInDay = 6, signInTime = "2027/01/01" };
         player.Now = DateTime.Parse(now);
-        if (isNew) Assert.Equal(600, player.Apply(new ClaimSignInReward(6)).Count);
+        if (isNew)
+        {
+            var reward = player.Apply(new ClaimSignInReward(6));
+            Assert.Equal(600, reward.Count);
+        }
         else Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSignInReward(6)));
     }
 

@@ -9,7 +9,8 @@ public sealed class SuspensionTests
         foreach (var (hours, seconds) in ((double, int)[])[(0, 60), (.1, 180), (1, 300), (6, 420), (6.2, 60)])
         {
             player.Now += TimeSpan.FromHours(hours);
-            Assert.Equal(seconds, player.Apply([Suspension.Class], Suspension.Suspend));
+            int suspended = player.Apply([Suspension.Class], Suspension.Suspend);
+            Assert.Equal(seconds, suspended);
             Assert.Equal(seconds, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now)));
         }
         // The clock was a year ahead at first.

@@ -52,7 +52,8 @@ public sealed class LimitTests
                 mimi.Send(new(user.Id, nameof(GetPlayersRows), Guid.NewGuid(), body, 0, 0, "")));
             Assert.Equal(CloudError.BadRequest, exception.Code);
         }
-        Assert.Equal(user, await mimi.Request(new SetAvatar("")));
+        var now = await mimi.Request(new SetAvatar(""));
+        Assert.Equal(user, now);
     }
 
     [Fact]
@@ -625,7 +626,8 @@ public sealed class LimitTests
         string[] sessions = await server.Sql<string>(
             "select id from record where class = '_Session' and owner = @account", new { account });
         Assert.InRange(sessions.Length, 1, Limits.Sessions.PerAccount + 1);
-        Assert.Equal(account, (await mimi.Request(new SetAvatar(""))).Id);
+        var user = await mimi.Request(new SetAvatar(""));
+        Assert.Equal(account, user.Id);
     }
 
     /// <summary>

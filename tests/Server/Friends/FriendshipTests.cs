@@ -41,13 +41,16 @@ public sealed class FriendshipTests
         Assert.Empty(await tom.Request(new ListFriendRequests(0, 9)));
         // Repeated requests must not reach a player who has blocked the sender, even if the sender has blocked them
         // before.
-        Assert.False(await mimi.Request(new AskFriendship(tomUser.Id)));
+        bool isSent = await mimi.Request(new AskFriendship(tomUser.Id));
+        Assert.False(isSent);
         Assert.Empty(await tom.Request(new ListFriendRequests(0, 9)));
         await server.Sql<int>(
             $"update record set updated = 0 where class = '{DeclinedFriendRequest.Class}' returning 1");
-        Assert.True(await mimi.Request(new AskFriendship(tomUser.Id)));
+        isSent = await mimi.Request(new AskFriendship(tomUser.Id));
+        Assert.True(isSent);
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
-        Assert.False(await mimi.Request(new AskFriendship(tomUser.Id)));
+        isSent = await mimi.Request(new AskFriendship(tomUser.Id));
+        Assert.False(isSent);
     }
 
     [Fact]
@@ -107,15 +110,21 @@ public sealed class FriendshipTests
         await near.Befriend(teamMate);
         foreach (string player in (string[])[mimiUser.Id, rival.Id])
             await server.InsertRow(MatchOutcome.Class, player, new { Coin = 1 }, StoredSeat.Id("match", player));
+        bool isSent;
         foreach (var connection in (Connection[])[stranger, played, near])
-            Assert.True(await connection.Request(new AskFriendship(mimiUser.Id)));
+        {
+            isSent = await connection.Request(new AskFriendship(mimiUser.Id));
+            Assert.True(isSent);
+        }
         var asking = await mimi.Request(new ListFriendRequests(0, 9));
         Assert.Equal([rival.Id, friend.Id, strangerUser.Id], asking.Select(static request => request.From.Id));
 
         await mimi.Request(new AnswerFriendRequest(asking[2].Id, FriendAnswer.Decline));
-        Assert.False(await stranger.Request(new AskFriendship(mimiUser.Id)));
+        isSent = await stranger.Request(new AskFriendship(mimiUser.Id));
+        Assert.False(isSent);
         clock.Passed += TimeSpan.FromDays(8);
-        Assert.True(await stranger.Request(new AskFriendship(mimiUser.Id)));
+        isSent = await stranger.Request(new AskFriendship(mimiUser.Id));
+        Assert.True(isSent);
     }
 
     [Theory]
@@ -142,7 +151,8 @@ public sealed class FriendshipTests
         await tom.Request(new AskFriendship(mimiUser.Id));
         Assert.Empty(await mimi.Request(new ListFriendRequests(0, 9)));
         var request = Assert.Single(await mimi.Request(new ListDeclinedRequests(0, 9)));
-        Assert.True(await mimi.Request(new AnswerFriendRequest(request.Id, FriendAnswer.Accept)));
+        bool isAccepted = await mimi.Request(new AnswerFriendRequest(request.Id, FriendAnswer.Accept));
+        Assert.True(isAccepted);
         Assert.Equal(tomUser.Id, Assert.Single(await mimi.Request(new ListFriends(0, 9))).User.Id);
         Assert.Empty(await mimi.Request(new ListDeclinedRequests(0, 9)));
         await Wait.Until(() => notices > 0);                           // notifications may arrive after later responses

@@ -252,8 +252,10 @@ public sealed class MatchSearchTests
         string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
         string match = Assert.Single(matches.Distinct())!;
         // The client has sent this before it knew that the match had started.
-        Assert.Equal(match, await teams[^1].Leave(all[^1]));
-        Assert.Equal("", await teams[^1].Leave(all[^1], match));
+        string entered = await teams[^1].Leave(all[^1]);
+        Assert.Equal(match, entered);
+        entered = await teams[^1].Leave(all[^1], match);
+        Assert.Equal("", entered);
         var again = (await TestTeam.Search(MatchModeType.AIMatching, all[^1])).FindMatch();
         var tickets = await Task.WhenAll(all.Select(c => c.Request(new EnterMatch(Tricks.Guest(c), match))));
         Assert.Equal(Enumerable.Range(0, 6), tickets.Select(static ticket => ticket.Slot).Order());
@@ -321,7 +323,8 @@ public sealed class MatchSearchTests
         var teams = await SearchLadder([.. others, sixth]);
         string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
         string match = Assert.Single(matches.Distinct())!;
-        Assert.Equal(match, await teams[^1].Leave(sixth));
+        string entered = await teams[^1].Leave(sixth);
+        Assert.Equal(match, entered);
         Assert.Equal(lost, Assert.Single(seen));
         await sixth.DisposeAsync();
     }
@@ -338,7 +341,8 @@ public sealed class MatchSearchTests
         string room = await server.FindSearchRoom(neighbours[0]);
         var fourth = (await SearchLadder(neighbours[3..]))[0];
         Assert.NotEqual(room, await server.FindSearchRoom(neighbours[3]));
-        Assert.Equal("", await first[0].Leave(neighbours[0]));
+        string match = await first[0].Leave(neighbours[0]);
+        Assert.Equal("", match);
         var others = await GatherForLadder(server, 4);
         var all = (TestTeam[])[.. first[1..], fourth, .. await SearchLadder(others[1..])];
         string?[] matches = await Task.WhenAll(all.Select(static team => team.FindMatch()));

@@ -80,6 +80,13 @@ public sealed class MatchmakerTests
             return team.All(player => State.Find(player) != null);
         }
 
+        /// <summary>Seats a team that the room must accept.</summary>
+        public void Join(Searcher searcher, params string[] team)
+        {
+            bool hasJoined = TryJoin(searcher, team);
+            Assert.True(hasJoined, $"the room refuses {string.Join(' ', team)}");
+        }
+
         public void Silence(string user) => silent.Add(user);
         public void Return(string user) => silent.Remove(user);
 
@@ -120,7 +127,7 @@ public sealed class MatchmakerTests
         int max)
     {
         var room = new SimulatedRoom(Alone(mode, level));
-        for (int i = 0; i < players; i++) Assert.True(room.TryJoin(Alone(mode, level), "cat" + i));
+        for (int i = 0; i < players; i++) room.Join(Alone(mode, level), "cat" + i);
         Assert.InRange(room.RunUntil(() => room.HasStarted), min, max);
     }
 
@@ -143,7 +150,7 @@ public sealed class MatchmakerTests
                 if (!rooms.Exists(room => !room.HasStarted && room.TryJoin(searcher, group)))
                 {
                     rooms.Add(new(searcher with { Friends = group[1..] }) { SearcherCount = groups.Sum() });
-                    Assert.True(rooms[^1].TryJoin(searcher, group));
+                    rooms[^1].Join(searcher, group);
                 }
                 foreach (var room in rooms)
                     for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;)
@@ -163,7 +170,7 @@ public sealed class MatchmakerTests
         // In a crowd, but nobody else may join.
         var mixed = Alone() with { NewFriends = 1 };
         var friends = new SimulatedRoom(mixed with { Friends = ["b"] });
-        Assert.True(friends.TryJoin(mixed, "a", "b"));
+        friends.Join(mixed, "a", "b");
         friends.RunUntil(() => friends.HasStarted, max: 61);
         var ladder = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
         for (int i = 0; i < 5; i++) ladder.TryJoin(Alone(MatchModeType.LadderMatching), "cat" + i);
@@ -176,11 +183,11 @@ public sealed class MatchmakerTests
     public void Match_waits_ten_seconds_for_an_absent_player_and_then_starts_without_the_friends()
     {
         var room = new SimulatedRoom(Alone() with { Friends = ["e"] });
-        Assert.True(room.TryJoin(Alone(), "d", "e"));
-        Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.TryJoin(Alone(), cat)));
+        room.Join(Alone(), "d", "e");
+        Assert.All((string[])["a", "b", "c"], cat => room.Join(Alone(), cat));
         room.Silence("e");
         room.RunUntil(() => !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
-        Assert.True(room.TryJoin(Alone(), "f"));        // six players: the match could start
+        room.Join(Alone(), "f");        // six players: the match could start
         Assert.InRange(room.RunUntil(() => room.Players.Length < 6), 10, 12);
         Assert.Equal(["a", "b", "c", "f"], room.Players);
         room.RunUntil(() => room.HasStarted);
@@ -192,15 +199,17 @@ public sealed class MatchmakerTests
     {
         var searcher = Alone(level: 4);
         var room = new SimulatedRoom(searcher);
-        Assert.True(room.TryJoin(searcher, "a", "b"));
-        Assert.True(room.TryJoin(searcher, "c"));
-        Assert.True(room.Leave("b"));
+        room.Join(searcher, "a", "b");
+        room.Join(searcher, "c");
+        bool hasLeft = room.Leave("b");
+        Assert.True(hasLeft);
         Assert.Equal(["c"], room.Players);
         Assert.Null(room.State.Search!.GetStatus(room.State, "a"));
-        Assert.True(room.TryJoin(searcher, "a", "b"));
-        Assert.All((string[])["d", "e", "f"], cat => Assert.True(room.TryJoin(searcher, cat)));
+        room.Join(searcher, "a", "b");
+        Assert.All((string[])["d", "e", "f"], cat => room.Join(searcher, cat));
         room.RunUntil(() => room.HasStarted, max: 1);
-        Assert.False(room.Leave("b"));
+        hasLeft = room.Leave("b");
+        Assert.False(hasLeft);
         Assert.True(room.State.Search!.GetStatus(room.State, "a")!.HasStarted);
         Assert.Equal(room.SideOf("a"), room.SideOf("b"));
     }
@@ -217,7 +226,7 @@ public sealed class MatchmakerTests
         room.TryJoin(searcher, "cat5");
         room.RunUntil(() => !room.Players.Contains("cat0"));
         room.Return("cat0");
-        Assert.True(room.TryJoin(searcher, "cat0"));
+        room.Join(searcher, "cat0");
         room.RunUntil(() => room.HasStarted, max: 1);
     }
 
@@ -242,7 +251,7 @@ public sealed class MatchmakerTests
                 foreach (string one in group) addresses[one] = $"address{random.Next(1 + i % 8)}";
                 if (rooms.Exists(room => !room.HasStarted && room.TryJoin(searcher, group))) continue;
                 rooms.Add(new(searcher with { Friends = group[1..] }, addresses));
-                Assert.True(rooms[^1].TryJoin(searcher, group));
+                rooms[^1].Join(searcher, group);
             }
             foreach (var room in rooms)
             {
