@@ -187,7 +187,8 @@ public sealed class ShopTests
         var price = device.Screen.Root.Find<Widget>("coinTxt");
         Assert.Equal($"{Price}", price.Text);
         await device.Server.Sql<int>(
-            "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
+            "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' "
+                + "where class = 'HeroPriceList' returning 1");
         device.Tap("coinBtn");
         await device.Until(() => price.Text == "10" && device.HasRead(ErrorTexts.HasChanged));
         Assert.Equal((10000, true), (CurrentUser.Coin, device.IsShown("shopBuyView")));

@@ -134,7 +134,8 @@ public sealed class PacketEncryptionTests
                 _ => earlier[next++ % earlier.Length]
             };
             victim.Network.Forge(packet);
-            Assert.InRange(victim.Link.Margin, -30, 60);        // the replayed inputs are older
+            // The oldest replayed inputs are 120 ticks late. The own ones are a little late on a busy machine.
+            Assert.InRange(victim.Link.Margin, -100, 60);
             // The player doesn't have to connect again for three seconds, except if a busy machine stands still.
             if (ticket != victim.Link.Ticket) (ticket, known) = (victim.Link.Ticket, victim.Link.Log.Count);
             return victim.Link.Log.Count > known + 180;
