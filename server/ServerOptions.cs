@@ -84,7 +84,7 @@ public sealed record ServerOptions
     /// <summary>Multiplies what players may do per second, because programs are faster than people.</summary>
     public double RateLimitFactor { get; init; } = 1;
 
-    /// <summary>The clock for the ticks of matches; null: <see cref="Clock"/>.</summary>
+    /// <summary>The clock for the ticks of matches; null means <see cref="Clock"/>.</summary>
     public TimeProvider? MatchClock { get; init; }
 
     /// <summary>

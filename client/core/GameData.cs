@@ -14,7 +14,7 @@ public static class GameData
     public static Content Content => content.Value.GetAwaiter().GetResult();
 
     /// <summary>The same content, for callers that can wait asynchronously.</summary>
-    public static Task<Content> Reading => content.Value;
+    public static Task<Content> ContentTask => content.Value;
 
     /// <summary>Starts reading the data in the background.</summary>
     public static void Prepare() => _ = content.Value;

@@ -201,9 +201,9 @@ public partial class MenuManager
     /// </summary>
     void ExplainLongSearch()
     {
-        const string told = "excellentPerformance";
-        if (App.Preferences.Has(told)) return;
-        App.Preferences.SetInt(told, 1);
+        const string explainedKey = "excellentPerformance";
+        if (App.Preferences.Has(explainedKey)) return;
+        App.Preferences.SetInt(explainedKey, 1);
         popUp?.ShowPopUp("提示", "鉴于您在对局中表现优异，接下来的对局将不再填充机器人，匹配等待时长约1-2分钟。如果挑战难度过大，可在人机匹配中先练习", "确定", "");
     }
 

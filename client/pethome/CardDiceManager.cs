@@ -14,8 +14,8 @@ public sealed class CardDiceManager()
     /// Seconds from the result until the card is face up, until the strip of cards appears (if it was won), and until
     /// the next roll may begin.
     /// </summary>
-    const float Shown = .4f, Drawn = .5f, Ended = 1.2f;
-    const float TumbleTime = .3f, Hop = .06f, HopHeight = 26, CountTime = 1, BounceTime = .25f;
+    const float CardShownAfter = .4f, StripShownAfter = .5f, NextRollAfter = 1.2f;
+    const float TumbleTime = .3f, HopTime = .06f, HopHeight = 26, CountTime = 1, BounceTime = .25f;
 
     [Id] readonly Widget diamondForView = null!, goldFishForView = null!, silverFishForView = null!;
     [Id] readonly Widget[] slot = null!;
@@ -31,9 +31,9 @@ public sealed class CardDiceManager()
     NumberLabel diamonds = null!;
     ScaleFeedback hintTextFeedback = null!;
     Color plainHint;
-    Vector2 aboveSlot;
+    Vector2 markerOffset;
     CardRarityEnum rarity;
-    bool isOpeningCard, isAutoOpen, isDrawScroll, hasStopped;
+    bool isOpeningCard, isAutoOpen, isDrawScroll, hasStoppedRolling;
     int die, goldfish, silverfish;
 
     static UserManager CurrentUser => UserManager.Instance;
@@ -51,8 +51,8 @@ public sealed class CardDiceManager()
         diamonds = new(diamondForView);
         hintTextFeedback = new(hintText);
         plainHint = hintText.Style.Colour;
-        aboveSlot = marker.Position - slot[11].Position;                        // their distance in the table
-        ((Widget)button).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopAtOnce(); };
+        markerOffset = marker.Position - slot[11].Position;                        // their distance in the table
+        ((Widget)button).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopOnTouch(); };
         var press = button.Attach(new InputHandler());
         press.onClick += OnClickDetected;
         press.onLongPress += OnLongPressDetected;
@@ -90,20 +90,20 @@ public sealed class CardDiceManager()
     /// Stops automatic rolling as soon as the finger touches the button, because each roll costs. That press does
     /// nothing else.
     /// </summary>
-    void StopAtOnce()
+    void StopOnTouch()
     {
-        hasStopped = isAutoOpen;
+        hasStoppedRolling = isAutoOpen;
         if (isAutoOpen) StopAutoOpen();
     }
 
     void OnClickDetected()
     {
-        if (!hasStopped && !isOpeningCard && !isDrawScroll) Roll();
+        if (!hasStoppedRolling && !isOpeningCard && !isDrawScroll) Roll();
     }
 
     void OnLongPressDetected()
     {
-        if (hasStopped) return;
+        if (hasStoppedRolling) return;
         isAutoOpen = true;
         diceButton.Show(isAutoOpen);
         multipleButton.Enabled = false;
@@ -157,15 +157,15 @@ public sealed class CardDiceManager()
         (die, rarity) = (roll.Die, roll.Kind);
         Move(from, roll.Die);
         card.Reveal(roll.Kind, roll.Amount);
-        App.Scheduler.After(Widgets, Shown, PlayFishFeedbacks);
-        App.Scheduler.After(Widgets, Drawn, CheckDrawCardAnimation);
-        App.Scheduler.After(Widgets, Ended, () => isOpeningCard = false);
+        App.Scheduler.After(Widgets, CardShownAfter, PlayFishFeedbacks);
+        App.Scheduler.After(Widgets, StripShownAfter, CheckDrawCardAnimation);
+        App.Scheduler.After(Widgets, NextRollAfter, () => isOpeningCard = false);
     }
 
     void RefuseRoll()
     {
         StopAutoOpen();
-        Hint("钻石不足", isShort: true);
+        Hint("钻石不足", isError: true);
         GUISoundManager.Instance?.PlayCancelMatchingSound();
     }
 
@@ -219,10 +219,10 @@ public sealed class CardDiceManager()
         Hint(new("奖励 x {0}", CurrentUser.DiceMultiple));
     }
 
-    void Hint(LocalizedText text, bool isShort = false)
+    void Hint(LocalizedText text, bool isError = false)
     {
         hintText.Text = $"{text}";
-        hintText.Style = hintText.Style with { Colour = isShort ? new(255, 154, 134) : plainHint };
+        hintText.Style = hintText.Style with { Colour = isError ? new(255, 154, 134) : plainHint };
         hintTextFeedback.Stop(App);
         hintTextFeedback.Play(App);
     }
@@ -245,7 +245,7 @@ public sealed class CardDiceManager()
         });
     }
 
-    void Move(int from, int squares) => App.Tweens.Run(marker, Hop * squares, t =>
+    void Move(int from, int squares) => App.Tweens.Run(marker, HopTime * squares, t =>
     {
         float position = t * squares;
         int passed = Math.Min((int)position, squares - 1);
@@ -260,5 +260,5 @@ public sealed class CardDiceManager()
 
     void PutMarker(int position) => marker.Position = PlaceOf(position);
 
-    Vector2 PlaceOf(int position) => slot[position % slot.Length].Position + aboveSlot;
+    Vector2 PlaceOf(int position) => slot[position % slot.Length].Position + markerOffset;
 }

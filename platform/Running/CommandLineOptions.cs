@@ -20,15 +20,15 @@ public sealed class CommandLineOptions
     readonly Queue<string> words = new();
     readonly List<(string Option, string Does)> known = [];
 
-    readonly Func<string, string?> usual;
+    readonly Func<string, string?> getDefault;
     readonly bool isHelpWanted;
 
-    /// <param name="usual">Returns the value of an option that isn't given; null: there is none.</param>
-    public CommandLineOptions(IEnumerable<string> args, Func<string, string?>? usual = null)
+    /// <param name="getDefault">Returns the default of an option, or null if it has none.</param>
+    public CommandLineOptions(IEnumerable<string> args, Func<string, string?>? getDefault = null)
     {
         string[] all = [.. args];
         isHelpWanted = all.Contains("--help");
-        this.usual = usual == null || isHelpWanted ? static _ => null : usual;
+        this.getDefault = getDefault == null || isHelpWanted ? static _ => null : getDefault;
         var unread = new Queue<string>(isHelpWanted ? [] : all);
         while (unread.TryDequeue(out var word))
         {
@@ -49,7 +49,7 @@ public sealed class CommandLineOptions
     public string? Text(string name, string does = "")
     {
         known.Add(($"--{name} {name.ToUpperInvariant()}", does));
-        if (!given.Remove(name, out var value)) return usual(name);
+        if (!given.Remove(name, out var value)) return getDefault(name);
         if (value.Length == 0) throw new UsageException($"--{name} needs a value");
         return value;
     }

@@ -40,7 +40,7 @@ public sealed partial class TextTable
     internal IReadOnlyCollection<string> Keys => texts.Keys;
 
     /// <summary>
-    /// Returns the value of a named placeholder, such as "{cardDays}"; null: there is none of that name.
+    /// Returns the value of a named placeholder, such as "{cardDays}", or null if it doesn't exist.
     /// </summary>
     public Func<string, string?> GetPlaceholder { get; set; } = static _ => null;
 

@@ -11,8 +11,8 @@ public static class UserFolder
     }
 
     /// <summary>
-    /// Returns the path of a settings file of this user or, if there is none, of the whole machine; null: neither
-    /// exists. The files are outside the program's folder, which updates replace.
+    /// Returns the path of a settings file of this user or else of the whole machine, or null if neither exists.
+    /// The files are outside the program's folder, which updates replace.
     /// </summary>
     /// <param name="name">The file's name.</param>
     public static string? FindSettings(string name) =>

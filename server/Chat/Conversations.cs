@@ -376,9 +376,9 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             });
             var lines = rows.Select(static row => (row.Id, row.Created, Line: row.Read<StoredMessage>())).ToArray();
             var values = new DynamicParameters();
-            string these = SqlQuery.AddInClause(values, "writer", lines.Select(static row => row.Line.from).Distinct());
+            string ids = SqlQuery.AddInClause(values, "writer", lines.Select(static row => row.Line.from).Distinct());
             var profiles = await connection.QueryAsync<StoredRow>(
-                $"{StoredRow.SelectFrom<PlayerProfile>()} and id in {these}", values);
+                $"{StoredRow.SelectFrom<PlayerProfile>()} and id in {ids}", values);
             var writers = profiles.ToDictionary(static profile => profile.Id, Accounts.ToUser);
             var messages = lines.Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16),
                 row.Line.from, row.Created, row.Line.text, writers.GetValueOrDefault(row.Line.from)));

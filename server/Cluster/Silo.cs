@@ -14,7 +14,7 @@ namespace Velmora.Server;
 /// This server's part of the cluster. Whatever needs a single order for several players, such as a room, is a grain on
 /// one of the servers. Callers reach it wherever it is, and if its server fails, it continues on another one.
 /// </summary>
-/// <param name="port">The port for the other servers; 0: any free one.</param>
+/// <param name="port">The port for the other servers; 0 means any free one.</param>
 /// <param name="lend">Registers the services that grains use.</param>
 sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServiceCollection> lend)
     : IFatalErrorHandler, IAsyncDisposable
@@ -441,11 +441,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// </summary>
     static async Task StopHost(IHost lost)
     {
-        using var soon = new CancellationTokenSource(shutdownTimeout);
+        using var timeout = new CancellationTokenSource(shutdownTimeout);
         ((SiloTable)lost.Services.GetRequiredService<IMembershipTable>()).EndWithin(2 * shutdownTimeout);
-        var end = lost.StopAsync(soon.Token);
+        var end = lost.StopAsync(timeout.Token);
         await end.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        if (end.IsFaulted) await lost.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(soon.Token);
+        if (end.IsFaulted) await lost.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(timeout.Token);
         else lost.Dispose();
     }
 

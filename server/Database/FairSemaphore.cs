@@ -164,7 +164,7 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
 
     static readonly AsyncLocal<CallerContext?> current = new();
 
-    /// <summary>The current caller; null: the server itself.</summary>
+    /// <summary>The current caller; null means the server itself.</summary>
     public static CallerContext? Current => current.Value;
 
     /// <summary>The name under which the caller takes turns.</summary>

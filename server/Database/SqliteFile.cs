@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// <summary>A damaged database file that was replaced.</summary>
 /// <param name="DamagedFile">Where the damaged file is now.</param>
 /// <param name="BackupTime">
-/// When the copy was made that is in use now; null: there was none, and the database is empty.
+/// When the backup was made that is in use now. Null if there was no backup, so the database is empty.
 /// </param>
 public sealed record Damage(string DamagedFile, DateTime? BackupTime);
 

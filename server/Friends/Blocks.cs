@@ -36,9 +36,9 @@ sealed class Blocks
     {
         var values = new DynamicParameters();
         var rowIds = others.Select(other => Friendships.GetRowId(other, accountId));
-        string these = SqlQuery.AddInClause(values, "link", rowIds);
+        string ids = SqlQuery.AddInClause(values, "link", rowIds);
         return [.. await database.Read(c =>
-            c.QueryAsync<string>($"select owner from record where class = '{Block.Class}' and id in {these}", values))];
+            c.QueryAsync<string>($"select owner from record where class = '{Block.Class}' and id in {ids}", values))];
     }
 
     /// <summary>

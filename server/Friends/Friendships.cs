@@ -44,9 +44,9 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     {
         if (others.Length == 0) return (false, true);
         var values = new DynamicParameters();
-        string these = SqlQuery.AddInClause(values, "link", others.Select(other => GetRowId(other, accountId)));
+        string ids = SqlQuery.AddInClause(values, "link", others.Select(other => GetRowId(other, accountId)));
         string[] links = await work.QueryAll<string>(
-            $"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {these}",
+            $"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {ids}",
             values);
         return (links.Contains(Block.Class), links.Count(static link => link == Friendship.Class) == others.Length);
     }
@@ -232,9 +232,9 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     {
         var rows = (await database.Read(c => c.QueryAsync<PresenceRow>(query, values))).ToArray();
         var links = new DynamicParameters();
-        string these = SqlQuery.AddInClause(links, "link", rows.Select(row => GetRowId(accountId, row.Id)));
+        string ids = SqlQuery.AddInClause(links, "link", rows.Select(row => GetRowId(accountId, row.Id)));
         var friendships = await database.Read(c =>
-            c.QueryAsync<StoredRow>($"{StoredRow.SelectFrom<Friendship>()} and id in {these}", links));
+            c.QueryAsync<StoredRow>($"{StoredRow.SelectFrom<Friendship>()} and id in {ids}", links));
         var friends = friendships.Select(static link => link.Read<Friendship>().other).ToHashSet();
         return [.. rows.Select(row => row.ToFriendRecord(presences.Now)).Select(other =>
             other.User.Id == accountId || friends.Contains(other.User.Id) ? other : other with { RichPresence = [] })];

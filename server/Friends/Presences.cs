@@ -17,7 +17,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     /// </summary>
     const long LifetimeMilliseconds = 600_000;
 
-    const int PlayersPerChange = 200;
+    const int PlayersPerQuery = 200;
 
     sealed record State(string Machine, long Online, long Changed, string Keys);
     sealed record Friend(string Player, string Other);
@@ -47,18 +47,18 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             if (playersWithPresence.TryRemove(accountId, out _))
                 _ = RetryUntilSuccess(() => Set(accountId, new(Online: false)), () => !players.IsConnected(accountId));
         };
-        players.Events.Handle<DeviceDisconnected>(left =>
-            _ = RetryUntilSuccess(() => KeepOnline(left), () => players.IsConnected(left.Player)));
+        players.Events.Handle<DeviceDisconnected>(disconnected =>
+            _ = RetryUntilSuccess(() => KeepOnline(disconnected), () => players.IsConnected(disconnected.Player)));
         silo.ServerLost += machine => _ = RetryUntilSuccess(() => MarkPlayersOffline(machine), static () => true);
         if (database.IsShared) silo.Joined += MarkLostPlayersOffline;
     }
 
-    /// <summary>Repeats work until the database is available again, because nobody else will request it.</summary>
-    async Task RetryUntilSuccess(Func<Task> work, Func<bool> isStillSo)
+    /// <summary>Repeats work until the database is available again, because nothing else would repeat it.</summary>
+    async Task RetryUntilSuccess(Func<Task> work, Func<bool> isNeeded)
     {
         try
         {
-            await Retry.Run(() => isStillSo() ? work() : Task.CompletedTask, int.MaxValue,
+            await Retry.Run(() => isNeeded() ? work() : Task.CompletedTask, int.MaxValue,
                 mayPass: database.IsTransient);
         }
         catch (Exception exception) when (exception is DbException or CloudException or ObjectDisposedException)
@@ -68,10 +68,10 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     }
 
     /// <summary>Keeps a player online who has left another server but is connected here with a second device.</summary>
-    async Task KeepOnline(DeviceDisconnected left)
+    async Task KeepOnline(DeviceDisconnected disconnected)
     {
-        if (playersWithPresence.ContainsKey(left.Player) && left.Machine != await silo.GetServerId())
-            await Set(left.Player, new(Online: true));
+        if (playersWithPresence.ContainsKey(disconnected.Player) && disconnected.Machine != await silo.GetServerId())
+            await Set(disconnected.Player, new(Online: true));
     }
 
     /// <summary>Marks players as offline whose server no longer runs.</summary>
@@ -85,7 +85,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
 
     public async Task Set(string player, SetPresence change)
     {
-        string here = await silo.GetServerId();
+        string serverId = await silo.GetServerId();
         if (change.Online != false) playersWithPresence[player] = true;
         PendingChanges? pending;
         lock (pendingChanges)
@@ -100,7 +100,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
         await pending.Turn.WaitAsync();
         try
         {
-            var friendEvent = await database.RunTransaction(work => Set(work, here, player, change));
+            var friendEvent = await database.RunTransaction(work => Set(work, serverId, player, change));
             if (friendEvent != null) await NotifyFriends([player], friendEvent.Value);
         }
         finally
@@ -114,16 +114,16 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
         }
     }
 
-    /// <returns>The event to report to friends; null: none.</returns>
-    async Task<FriendEvent?> Set(UnitOfWork work, string here, string player, SetPresence change)
+    /// <returns>The event to report to friends, or null if there is none.</returns>
+    async Task<FriendEvent?> Set(UnitOfWork work, string serverId, string player, SetPresence change)
     {
         var before = (await work.QueryFirst<State>("""
             insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}')
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
-        // The player is connected to another server by now.
-        if (change.Online == false && (before.Machine != here || before.Online == 0)) return null;
+        // Ignored if the player is connected to another server by now.
+        if (change.Online == false && (before.Machine != serverId || before.Online == 0)) return null;
         bool wasOnline = before.Online == 1;
         bool isOnline = change.Online ?? wasOnline;
         var keys = GetVisibleEntries(wasOnline, before.Changed, before.Keys, Now);
@@ -132,9 +132,10 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             else if (keys.Count < Limits.MaxPresenceEntries || keys.ContainsKey(key)) keys[key] = value;
         string text = JsonSerializer.Serialize(keys, CloudJson.Options);
         await work.Execute("""
-            update presence set machine = @here, online = @online, changed = @Now, keys = @text where account = @player
-            """, new { here, online = isOnline ? 1L : 0L, Now, text, player });
-        if (!isOnline) await players.Events.Publish(work, new DeviceDisconnected(player, here));
+            update presence set machine = @serverId, online = @online, changed = @Now, keys = @text
+            where account = @player
+            """, new { serverId, online = isOnline ? 1L : 0L, Now, text, player });
+        if (!isOnline) await players.Events.Publish(work, new DeviceDisconnected(player, serverId));
         if (change.Keys != null) return FriendEvent.PresenceChanged;
         if (isOnline == wasOnline) return null;
         return isOnline ? FriendEvent.Online : FriendEvent.Offline;
@@ -155,24 +156,24 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
         string[] accountIds = await database.RunTransaction(work => work.QueryAll<string>(
             "update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account",
             new { machine, Now }));
-        foreach (string[] chunk in accountIds.Chunk(PlayersPerChange)) await NotifyFriends(chunk, FriendEvent.Offline);
+        foreach (string[] chunk in accountIds.Chunk(PlayersPerQuery)) await NotifyFriends(chunk, FriendEvent.Offline);
     }
 
     /// <summary>Notifies friends on all servers, because they may have a device on each.</summary>
     async Task NotifyFriends(string[] accountIds, FriendEvent friendEvent)
     {
         var values = new DynamicParameters();
-        string these = SqlQuery.AddInClause(values, "about", accountIds);
+        string ids = SqlQuery.AddInClause(values, "about", accountIds);
         var rows = await database.Read(c => c.QueryAsync<Friend>($"""
             select link.owner as player, other.account as other
             from record link
             join presence other on other.account = link.data->>'{nameof(Friendship.other)}' and other.online = 1
-            where link.class = '{Friendship.Class}' and link.owner in {these}
+            where link.class = '{Friendship.Class}' and link.owner in {ids}
             """, values));
         var friends = rows.ToLookup(static friend => friend.Player, static friend => friend.Other);
         if (friends.Count == 0) return;
         var presences = await database.Read(c =>
-            c.QueryAsync<PresenceRow>($"{PresenceRow.SelectAllPlayersSql} and other.id in {these}", values));
+            c.QueryAsync<PresenceRow>($"{PresenceRow.SelectAllPlayersSql} and other.id in {ids}", values));
         foreach (var presence in presences)
         {
             if (!friends.Contains(presence.Id)) continue;

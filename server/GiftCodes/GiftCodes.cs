@@ -1,7 +1,7 @@
 namespace Velmora.Server;
 
-/// <param name="until">UTC; null: without end.</param>
-/// <param name="most">How many players can use the code; null: any number.</param>
+/// <param name="until">When the code expires, in UTC; null means never.</param>
+/// <param name="most">How many players can use the code; null means any number.</param>
 sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most) : IRow
 {
     public static string Class => "GiftCode";

@@ -19,7 +19,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     const double StartDelay = .5, StartDelayAfterMove = 2;
 
     /// <param name="starter">
-    /// The account that has started the match; null: it has begun on another server, or before a restart.
+    /// The account that has started the match. Null if the match began on another server or before a restart.
     /// </param>
     public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved, bool isAwaited = true,
         string? starter = null)

@@ -29,7 +29,7 @@ static class MatchSeats
         store.Add(work, player, new StoredSeat(match), StoredSeat.Id(match, player));
 
     /// <returns>
-    /// Whether the player left for another match while this one was played; null: they haven't had a seat yet.
+    /// Whether the player left for another match while this one was played, or null if they haven't had a seat yet.
     /// </returns>
     public static async Task<bool?> HasLeft(UnitOfWork work, string match, string player)
     {

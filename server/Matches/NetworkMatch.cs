@@ -70,10 +70,10 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>How often the match had moved to another server when it came to this one.</summary>
     public int Moves { get; init; }
 
-    /// <summary>Determines the result; null: the match has no consequences.</summary>
+    /// <summary>Determines the result; null if the match has no consequences.</summary>
     public ServerSimulation? Referee { get; init; }
 
-    /// <summary>Saves the ticks, so that they outlive this server; null: they aren't saved.</summary>
+    /// <summary>Saves the ticks, so that they outlive this server; null if they aren't saved.</summary>
     public SavedTicks? Saved { get; init; }
 
     /// <summary>False if the players have been gone for so long that the match only needs a result.</summary>
@@ -118,7 +118,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
 
     /// <summary>Uses up a pass.</summary>
-    /// <returns>The cipher of its connection; null: the pass is forged, or was used before.</returns>
+    /// <returns>The cipher of its connection, or null if the pass is forged or was used before.</returns>
     public PacketCipher? UsePass(ReadOnlySpan<byte> pass)
     {
         string name = Convert.ToHexString(pass);

@@ -14,7 +14,7 @@ namespace Velmora.Server;
 /// The network library combines up to two hundred small messages in a packet, and each is as much work as one by
 /// itself.
 /// </remarks>
-/// <param name="usePass">Returns the cipher for a stranger's pass; null: it isn't valid.</param>
+/// <param name="usePass">Returns the cipher for a stranger's pass, or null if the pass isn't valid.</param>
 sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : PacketLayerBase(PacketCipher.ExtraBytes)
 {
     /// <summary>A player with a connection to a match, and the messages that they have used up.</summary>
@@ -47,7 +47,9 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
 
     int packetCount, droppedPackets;
 
-    /// <summary>The cipher of the stranger whose valid pass is in the current packet; null: there is none.</summary>
+    /// <summary>
+    /// The cipher of the stranger whose valid pass is in the current packet, or null if there is none.
+    /// </summary>
     public PacketCipher? Newcomer { get; private set; }
 
     /// <summary>Adds a player whose connection has been accepted.</summary>

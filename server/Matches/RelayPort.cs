@@ -219,7 +219,7 @@ sealed class RelayPort : IDisposable, INetLogger
     /// <summary>
     /// Uses up the pass of a stranger. Anybody may send any number, so a refusal sends, stores and logs nothing.
     /// </summary>
-    /// <returns>The cipher of the connection; null: the pass isn't valid, or not any more.</returns>
+    /// <returns>The cipher of the connection, or null if the pass is invalid, expired or used already.</returns>
     PacketCipher? UsePass(ReadOnlySpan<byte> bytes)
     {
         var pass = MatchPass.Read(bytes);

@@ -51,7 +51,7 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
         catch (IOException) { return false; }
     });
 
-    /// <summary>Returns the valid ticks; null: nothing of this match is saved.</summary>
+    /// <summary>Returns the valid ticks, or null if nothing of this match is saved.</summary>
     public Task<SignedTicks?> Read(GameRules rules, byte[] key) => Enqueue(() =>
     {
         if (!Open(FileMode.Open)) return null;

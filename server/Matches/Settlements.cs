@@ -231,12 +231,12 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             ?? throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
         if (result.FindSeat(accountId) is not { } seat)
             throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
-        int late = await MatchSeats.RemoveStake(work, store, match, accountId) - seat.Raised;
+        int lateStake = await MatchSeats.RemoveStake(work, store, match, accountId) - seat.Raised;
         bool hasPlayed = false;
         var done = await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
         {
             // It isn't in the pot, so the player gets it back.
-            if (late > 0) context.Grant(new(RewardKind.Tickets, late));
+            if (lateStake > 0) context.Grant(new(RewardKind.Tickets, lateStake));
             var outcome = Settlement.Apply(context, result, accountId);
             hasPlayed = context.Get<MatchStatistics>().matchData.Played > 0;
             return outcome;

@@ -15,32 +15,33 @@ sealed class Receipts(Database database, RowStore store, PlayerActions playerAct
         dispatcher.Handle<ListUndeliveredPurchases, string[]>((accountId, _) => database.Read(async connection =>
         {
             var receipts = await connection.QueryAsync<StoredRow>(
-                $"{StoredRow.SelectFrom<Receipt>()} and owner = @who order by created, id", new { who = accountId });
+                $"{StoredRow.SelectFrom<Receipt>()} and owner = @accountId order by created, id", new { accountId });
             return receipts.Select(GetProductKey).ToArray();
         }));
-        dispatcher.HandleChange<CollectPurchases, ActionResult<string[]>>((accountId, take, work) =>
-            Deliver(work, accountId, take));
+        dispatcher.HandleChange<CollectPurchases, ActionResult<string[]>>((accountId, request, work) =>
+            Deliver(work, accountId, request));
     }
 
     /// <summary>Delivers purchases. Their receipts are deleted in the same transaction.</summary>
-    public async Task<ActionResult<string[]>> Deliver(UnitOfWork work, string accountId, CollectPurchases take)
+    public async Task<ActionResult<string[]>> Deliver(UnitOfWork work, string accountId, CollectPurchases request)
     {
         await store.Lock<Account>(work, of: accountId);
         var receipts = await RowStore.GetAll<Receipt>(work, accountId);
         if (receipts.Length == 0) return new([], []);
         var used = new List<StoredRow>();
         string[] classes = [MonthlyCard.Class];
-        var done = await playerActions.Execute(work, accountId, nameof(CollectPurchases), classes, context =>
+        var result = await playerActions.Execute(work, accountId, nameof(CollectPurchases), classes, context =>
         {
             foreach (var receipt in receipts)
             {
-                bool isDelivered = PurchaseDelivery.Deliver(context, GetProductKey(receipt), take.Hero, take.Skin);
+                string key = GetProductKey(receipt);
+                bool isDelivered = PurchaseDelivery.Deliver(context, key, request.Hero, request.Skin);
                 if (isDelivered) used.Add(receipt);
             }
             return used.Select(GetProductKey).ToArray();
         });
         foreach (var receipt in used) await RowStore.Remove<Receipt>(work, receipt.Id);
-        return done;
+        return result;
     }
 
     static string GetProductKey(StoredRow receipt) => receipt.Read<Receipt>().key;

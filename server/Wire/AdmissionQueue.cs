@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// server has started everything that was requested before. So however many they are, players get their responses at
 /// once. While the server has little to do, nobody waits here.
 /// </summary>
-/// <param name="pace">Maximum clients per second; null: as many as the server can handle.</param>
+/// <param name="pace">Maximum clients per second; null means as many as the server can handle.</param>
 sealed class AdmissionQueue(RateLimit? pace = null)
 {
     readonly FairSemaphore turns = new(1);

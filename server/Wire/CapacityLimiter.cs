@@ -56,7 +56,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
     readonly Dictionary<(string House, string Who), ClientTotal> clientTotals = [];
     long all;
 
-    /// <param name="size">The bytes that it uses now; 0: it is done.</param>
+    /// <param name="size">The bytes that it uses now; 0 when it is done.</param>
     public void SetSize(Usage load, long size)
     {
         Queue<Usage>? over = null;

@@ -100,7 +100,7 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
     }
 
     /// <summary>
-    /// Returns a callback for the account that has signed in over this connection; null: none any more.
+    /// Returns a callback for the account that has signed in over this connection. Call it with null after sign-out.
     /// </summary>
     public static Action<string?> GetSignInCallback(HttpContext http) =>
         (Action<string?>)ItemsOf(http)[typeof(ConnectionLimiter)]!;

@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class MessageWriter(WebSocket socket) : PipeWriter
 {
-    const int Usual = 4096;
+    const int InitialSize = 4096;
 
     byte[]? message;
     int length;
@@ -18,7 +18,7 @@ sealed class MessageWriter(WebSocket socket) : PipeWriter
     public override Memory<byte> GetMemory(int size = 0)
     {
         int needed = length + Math.Max(size, 1);
-        if (message == null) message = ArrayPool<byte>.Shared.Rent(Math.Max(needed, Usual));
+        if (message == null) message = ArrayPool<byte>.Shared.Rent(Math.Max(needed, InitialSize));
         else if (message.Length < needed)
         {
             var longer = ArrayPool<byte>.Shared.Rent(Math.Max(needed, message.Length * 2));

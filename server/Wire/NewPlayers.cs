@@ -22,8 +22,8 @@ sealed class NewPlayers
     }
 
     /// <summary>
-    /// Returns how many of these accounts share the account's IP address, itself included; 0: the account isn't one of
-    /// them.
+    /// Returns how many of these accounts share the account's IP address, itself included. Returns 0 if the
+    /// account isn't one of them.
     /// </summary>
     public int CountAtAddressOf(string account) =>
         addresses.TryGetValue(account, out string? ipAddress) ? counts.GetValueOrDefault(ipAddress) : 0;

@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// </param>
 sealed record RateQuota(string What, Rate? PerAccount, Rate? PerAddress = null, double GuaranteedShare = .1);
 
-/// <summary>A limit on what a client may have at the same time; 0: no limit.</summary>
+/// <summary>A limit on what a client may have at the same time; 0 means no limit.</summary>
 /// <param name="What">The name in the table in README.md.</param>
 /// <param name="All">The limit for everybody on one server.</param>
 sealed record CapacityQuota(string What, long PerAccount, long PerAddress = 0, long All = 0);

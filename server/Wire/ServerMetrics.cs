@@ -162,7 +162,7 @@ sealed class MinuteHistogram(TimeProvider clock)
         }
     }
 
-    /// <summary>Returns the value that this part of the measurements doesn't exceed; 0: there are none.</summary>
+    /// <summary>Returns the value that this part of the measurements doesn't exceed, or 0 if there are none.</summary>
     public double GetPercentile(double part)
     {
         lock (slices)

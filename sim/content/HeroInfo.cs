@@ -56,7 +56,7 @@ public sealed class HeroMarks
 /// <summary>Price of a hero or skin.</summary>
 public class HeroPrice
 {
-    /// <summary>Price in this currency; 0: not for sale in it.</summary>
+    /// <summary>Price in this currency; 0 if it isn't for sale in it.</summary>
     public int Coins, Vouchers;
 }
 

@@ -72,7 +72,7 @@ public sealed record CreditRequirement(int Credit, string Refusal, string Name);
 /// <param name="TeamSize">
 /// heroes per team; bots fill empty seats. Always three against <see cref="Opponents.Strangers"/>
 /// </param>
-/// <param name="CreditRequirement">null: open to everybody</param>
+/// <param name="CreditRequirement">null if the mode is open to everybody</param>
 public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, BotSkill Bots, MatchRewards Rewards,
     CreditRequirement? CreditRequirement = null)
 {

@@ -33,7 +33,7 @@ public sealed class PetHomeTests
     void Feed(int food) =>
         player.Apply(new FeedCat(0, food, PetConfigInfo.OfGame.FindFoodConfig(food)!.price, Cat.foodInfo.time));
 
-    /// <summary>A full bowl that yields 3 diamonds in 6 hours.</summary>
+    /// <summary>A full bowl of this food yields 3 diamonds in 6 hours.</summary>
     [Theory]
     [InlineData(0, 0, 100)]
     [InlineData(2 * Hour, 0, 67)]
@@ -47,7 +47,7 @@ public sealed class PetHomeTests
         Assert.Equal(0, UpdateHome());
         Wait(seconds);
         Assert.Equal(diamonds, UpdateHome(enters: false));
-        Assert.Equal(0, UpdateHome());               // looking twice doesn't pay twice
+        Assert.Equal(0, UpdateHome());               // a second visit pays nothing more
         Assert.Equal((40 + diamonds, left, ShrimpRice), (Home.diamond, Cat.food, Cat.foodInfo.id));
     }
 
@@ -76,7 +76,7 @@ public sealed class PetHomeTests
     [InlineData(1, 3, -1, 3)]
     public void Cat_mood_drifts_every_half_hour(int mood, int halfHours, int min, int max)
     {
-        var seen = Enumerable.Range(0, 300).Select(_ =>
+        var changes = Enumerable.Range(0, 300).Select(_ =>
         {
             Change(home =>
             {
@@ -87,8 +87,8 @@ public sealed class PetHomeTests
             UpdateHome();
             return Cat.emotion - mood;
         }).ToList();
-        Assert.True(seen.Min() >= min && seen.Max() <= max && seen.Distinct().Count() > 1);
-        if (halfHours == 1) Assert.Equal((min, max), (seen.Min(), seen.Max()));
+        Assert.True(changes.Min() >= min && changes.Max() <= max && changes.Distinct().Count() > 1);
+        if (halfHours == 1) Assert.Equal((min, max), (changes.Min(), changes.Max()));
     }
 
     /// <summary>Entering restarts the current half hour of mood drift. Staying doesn't.</summary>
@@ -127,9 +127,9 @@ public sealed class PetHomeTests
     [InlineData(3, 60, 80, 100)]
     public void Cat_returns_after_three_hours_within_a_few_visits(int cats, params int[] percent)
     {
-        const int Lives = 2000;
-        var back = new int[percent.Length];
-        for (int life = 0; life < Lives; life++)
+        const int Runs = 2000;
+        var returnCounts = new int[percent.Length];
+        for (int run = 0; run < Runs; run++)
         {
             var home = new PetInfo
             {
@@ -142,22 +142,22 @@ public sealed class PetHomeTests
             UpdateHome();
             Assert.False(PetHomeRules.IsAtHome(Cat, Now));                             // not a second earlier
             Wait(1);
-            for (int look = 0; look < back.Length; look++)
+            for (int visit = 0; visit < returnCounts.Length; visit++)
             {
                 UpdateHome();
-                if (PetHomeRules.HasLetter(Cat)) back[look]++;
+                if (PetHomeRules.HasLetter(Cat)) returnCounts[visit]++;
                 Wait(30 * Minute + 1);
             }
         }
-        for (int look = 0; look < back.Length; look++)
+        for (int visit = 0; visit < returnCounts.Length; visit++)
         {
-            float expected = ByNow(look);
-            float min = percent[look] == 100 ? 99.99f : expected - 4;
-            Assert.InRange(back[look] * 100f / Lives, min, expected + 4);
+            float expected = GetExpectedPercent(visit);
+            float min = percent[visit] == 100 ? 99.99f : expected - 4;
+            Assert.InRange(returnCounts[visit] * 100f / Runs, min, expected + 4);
         }
 
-        float ByNow(int look) =>
-            100 - percent[..(look + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
+        float GetExpectedPercent(int visit) =>
+            100 - percent[..(visit + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
     }
 
     [Fact]
@@ -182,13 +182,13 @@ public sealed class PetHomeTests
         Assert.Equal((22, "snowball", "喵小侠"), (story.outingEventId, story.collectionCode, story.userName));
         Assert.Equal((42, 90, mood + 14), (Home.diamond, Cat.money, Cat.emotion));
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(letter));
-        var told = player.Get<PetStories>().meowFriendCircles.Single();
-        Assert.Equal(("mimi", 22), (told.userId, told.outingEventId));
+        var storedStory = player.Get<PetStories>().meowFriendCircles.Single();
+        Assert.Equal(("mimi", 22), (storedStory.userId, storedStory.outingEventId));
         Assert.InRange(Cat.goOutInfo.time - Now, 10 * Minute, 59 * Minute);
     }
 
     [Fact]
-    public void Cat_find_is_new_once_and_keeps_its_highest_value()
+    public void Item_that_the_cat_finds_is_new_once_and_keeps_its_highest_value()
     {
         int best = 0, found = 0;
         for (int i = 0; i < 200; i++)
@@ -235,15 +235,15 @@ public sealed class PetHomeTests
         {
             Begin(NewHome);
             Change(static home => home.goldfish = 1_000_000);
-            var order = new Random(seed);
+            var random = new Random(seed);
             while (!PetConfigInfo.IsGrownUp(Cat.level))
             {
-                int[] open = [.. Enumerable.Range(0, 4).Where(book => PetHomeRules.GetBookPrice(Cat, book) != null)];
-                Assert.NotEmpty(open);
-                int book = open[order.Next(open.Length)];
+                int[] books = [.. Enumerable.Range(0, 4).Where(book => PetHomeRules.GetBookPrice(Cat, book) != null)];
+                Assert.NotEmpty(books);
+                int book = books[random.Next(books.Length)];
                 int level = Cat.level;
-                int present = player.Apply(new ReadBook(0, level, book, Cat.bookStage[book]));
-                Assert.Equal((Cat.level > level, true), (present > 0, Cat.growthValue >= 0));
+                int reward = player.Apply(new ReadBook(0, level, book, Cat.bookStage[book]));
+                Assert.Equal((Cat.level > level, true), (reward > 0, Cat.growthValue >= 0));
             }
             Assert.Equal((19, 40 + 9 * 10 + 10 * 20), (Cat.level, Home.diamond));
             Assert.Equal(0, PetHomeRules.AffordableBooks(Cat, int.MaxValue));
@@ -263,14 +263,14 @@ public sealed class PetHomeTests
         Change(home => home.petCatInfos[0].goOutInfo = new() { id = 2, time = Now });
         Wait(2 * Hour + 1);
         Assert.Equal(1, UpdateHome());
-        int brought = 0;
+        int letterDiamonds = 0;
         foreach (int jump in (int[])[30 * Day, -30 * Day, -400 * Day, 400 * Day])
         {
             Wait(jump);
             UpdateHome();
             if (PetHomeRules.HasLetter(Cat))
-                brought += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
-            Assert.Equal(43 + brought, Home.diamond);
+                letterDiamonds += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
+            Assert.Equal(43 + letterDiamonds, Home.diamond);
         }
         Wait(-30 * Day);                                                            // everything still works
         UpdateHome();
@@ -285,7 +285,7 @@ public sealed class PetHomeTests
             stories++;
         }
         Assert.InRange(stories, 2, 6);
-        Assert.True(Home.diamond > 43 + brought);
+        Assert.True(Home.diamond > 43 + letterDiamonds);
     }
 
     /// <summary>The clock was a year ahead for one evening.</summary>
@@ -317,7 +317,7 @@ public sealed class PetHomeTests
         string before = player.Row(PetInfo.Class).ToString();
         long fed = Cat.foodInfo.time;
         Wait(10 * Minute);
-        // From a device that doesn't know about the meal.
+        // Another device sends these without knowing what the player has already done.
         AssertRefused(CloudError.AlreadyDone, new FeedCat(0, ShrimpRice, 16, Last: 0));
         AssertRefused(CloudError.AlreadyDone, new GiveToy(0, 1, 50, Last: 0));
         AssertRefused(CloudError.AlreadyDone, new GivePocketMoney(0, 20, Had: 0));
@@ -325,16 +325,16 @@ public sealed class PetHomeTests
         AssertRefused(CloudError.AlreadyDone, new ReadBook(0, 0, 0, Stage: 1));
         AssertRefused(CloudError.InsufficientBalance, new GivePocketMoney(0, 10_000, 20));
         AssertRefused(CloudError.InsufficientBalance, new ReadBook(0, 0, 0, 0));
-        foreach (int odd in (int[])[-1, 7, int.MinValue, int.MaxValue])
+        foreach (int invalid in (int[])[-1, 7, int.MinValue, int.MaxValue])
         {
-            AssertRefused(CloudError.BadRequest, new FeedCat(odd, 0, 0, fed));
-            AssertRefused(CloudError.BadRequest, new FeedCat(0, odd, 0, fed));
-            AssertRefused(CloudError.BadRequest, new FeedCat(0, ShrimpRice, odd, fed));
-            AssertRefused(CloudError.BadRequest, new GiveToy(0, odd, 0, Cat.toyInfo.time));
-            AssertRefused(CloudError.BadRequest, new ReadBook(0, 0, odd, 0));
+            AssertRefused(CloudError.BadRequest, new FeedCat(invalid, 0, 0, fed));
+            AssertRefused(CloudError.BadRequest, new FeedCat(0, invalid, 0, fed));
+            AssertRefused(CloudError.BadRequest, new FeedCat(0, ShrimpRice, invalid, fed));
+            AssertRefused(CloudError.BadRequest, new GiveToy(0, invalid, 0, Cat.toyInfo.time));
+            AssertRefused(CloudError.BadRequest, new ReadBook(0, 0, invalid, 0));
         }
-        foreach (int odd in (int[])[0, -5, int.MinValue])
-            AssertRefused(CloudError.BadRequest, new GivePocketMoney(0, odd, 20));
+        foreach (int invalid in (int[])[0, -5, int.MinValue])
+            AssertRefused(CloudError.BadRequest, new GivePocketMoney(0, invalid, 20));
         Assert.Equal(before, player.Row(PetInfo.Class).ToString());
     }
 

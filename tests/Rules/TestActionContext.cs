@@ -6,8 +6,8 @@ namespace Velmora.Rules.Tests;
 /// A player's rows, for testing rules without a server. The player's own rows and shared ones are set by class:
 /// <code>
 /// var player = new TestActionContext { [Account.Class] = new { coin = 500 } };
-/// Assert.Equal(player.Apply(new ClaimDailyCoins()).Count, player.Coins - 500);          // other rows:
-/// player.Get&lt;HeirloomInventory&gt;().keyCount
+/// Assert.Equal(player.Apply(new ClaimDailyCoins()).Count, player.Coins - 500);
+/// Assert.Equal(0, player.Get&lt;HeirloomInventory&gt;().keyCount);          // any other row
 /// Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimDailyCoins()));
 /// </code>
 /// </summary>

@@ -21,8 +21,8 @@ public sealed class ClockTests
         {
             clock.Ahead += TimeSpan.FromHours(hours);
             mimi.Client.LocalPlayer.SetProperties(new() { { "n", hours } });
-            string heard = "Tom: Mimi n=" + hours;
-            await clients.Until(() => clients.Log.Contains(heard));
+            string expected = "Tom: Mimi n=" + hours;
+            await clients.Until(() => clients.Log.Contains(expected));
             await server.Enter();
         }
         Assert.DoesNotContain(clients.Log, line => !line.Contains("n="));

@@ -37,14 +37,14 @@ public sealed class GiftCommandTests
         await server.RunCommand("code", "ONE", "300", "1");
         clock.Passed = TimeSpan.FromHours(35);                         // the day hasn't ended yet in the last time zone
         var players = new List<Connection>();
-        async Task<int> Try(Connection player, string code = "FOUR") =>
+        async Task<int> Redeem(Connection player, string code = "FOUR") =>
             (await player.Request(new RedeemGiftCode(code))).Error;
         async Task<int> Enter(string code = "FOUR")
         {
             var (player, _) = await server.Enter();
             players.Add(player);
             await player.Request(new LoadPlayer());
-            return await Try(player, code);
+            return await Redeem(player, code);
         }
         foreach (int error in (int[])[0, 0, 1, 1]) Assert.Equal(error, await Enter());
         Assert.Equal(0, await Enter("ONE"));
@@ -53,40 +53,40 @@ public sealed class GiftCommandTests
             string id = player.SignedIn!.User.Id;
             await server.ChangeRow(id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
         }
-        Assert.Equal(0, await Try(players[2]));
-        Assert.Equal(0, await Try(players[3]));
-        Assert.Equal(100025, await Try(players[4]));
+        Assert.Equal(0, await Redeem(players[2]));
+        Assert.Equal(0, await Redeem(players[3]));
+        Assert.Equal(100025, await Redeem(players[4]));
         clock.Passed = TimeSpan.FromHours(37);
-        Assert.Equal(100008, await Try(players[4]));
+        Assert.Equal(100008, await Redeem(players[4]));
     }
 
     /// <summary>
-    /// An attacker tries words with many accounts. A neighbour has played before, and types a code that the operator
-    /// has given them.
+    /// An attacker tries words with many accounts. An honest player with the same IP address has played before, and
+    /// redeems a real code.
     /// </summary>
     [Fact]
     public async Task Gift_codes_cannot_be_guessed_with_many_accounts()
     {
-        const int Crowd = 20;
+        const int Accounts = 20;
         await using var server = await TestServer.Start(new Clock());
         await server.RunCommand("code", "ONE", "300");
-        var (neighbour, user) = await server.Enter();
-        await neighbour.Request(new LoadPlayer());
+        var (honest, user) = await server.Enter();
+        await honest.Request(new LoadPlayer());
         await server.ChangeRow(user.Id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
         await server.Restart();
-        int tried = 0;
-        for (int i = 0; i < Crowd; i++)
+        int attempts = 0;
+        for (int i = 0; i < Accounts; i++)
         {
             var (connection, _) = await server.Enter();
             var exception = await Assert.ThrowsAsync<CloudException>(async () =>
             {
-                for (; ; tried++) await connection.Request(new RedeemGiftCode("WORD" + tried));
+                for (; ; attempts++) await connection.Request(new RedeemGiftCode("WORD" + attempts));
             });
             Assert.Equal(CloudError.RateLimited, exception.Code);
         }
         int max = Limits.WrongGiftCodes.PerAddress!.Value.Burst;
-        Assert.InRange(tried, max, 2 * max);
-        var result = await neighbour.Request(new RedeemGiftCode("ONE"));
+        Assert.InRange(attempts, max, 2 * max);
+        var result = await honest.Request(new RedeemGiftCode("ONE"));
         Assert.Equal(0, result.Error);
     }
 
@@ -94,9 +94,9 @@ public sealed class GiftCommandTests
     [InlineData("Ladi Halo", "Lady Halo")]
     [InlineData("lily", "Lady Halo Lily")]
     [InlineData("圣士", "圣女")]
-    public void Unknown_hero_or_skin_name_suggests_similar_ones(string name, string meant)
+    public void Unknown_hero_or_skin_name_suggests_similar_ones(string name, string suggestion)
     {
         var exception = Assert.Throws<FormatException>(() => Find(name));
-        Assert.Contains(meant, exception.Message.Split(": ")[1].Split(", "));
+        Assert.Contains(suggestion, exception.Message.Split(": ")[1].Split(", "));
     }
 }

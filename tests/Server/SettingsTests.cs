@@ -20,13 +20,13 @@ public sealed class SettingsTests
     [InlineData("edition.json", "{ \"Server\": \"192.168.1.5\" ", "--port 0 --database cats.db", "edition.json:1: ")]
     [InlineData("edition.json", "{ \"Rooms\": { \"PlayerTtl\": 30000 } }", "--port 0 --database /dev/null/cats.db",
         "/dev/null")]
-    public async Task Settings_files_are_read_and_mistakes_reported_in_one_line(string file, string text, string words,
-        string told)
+    public async Task Settings_files_are_read_and_mistakes_reported_in_one_line(string file, string text,
+        string arguments, string message)
     {
         string home = Directory.CreateTempSubdirectory("velmora").FullName;
         string settings = Directory.CreateDirectory(Path.Combine(home, "velmora")).FullName;
         File.WriteAllText(Path.Combine(settings, file), text);
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), words.Split(' '))
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), arguments.Split(' '))
         {
             WorkingDirectory = home, RedirectStandardError = true, Environment = { ["XDG_CONFIG_HOME"] = home }
         };
@@ -41,6 +41,6 @@ public sealed class SettingsTests
         finally { server.Kill(); }
         Directory.Delete(home, true);
         Assert.Equal(2, server.ExitCode);
-        Assert.Contains(told, Assert.Single(output.TrimEnd().Split('\n')));
+        Assert.Contains(message, Assert.Single(output.TrimEnd().Split('\n')));
     }
 }

@@ -26,7 +26,7 @@ static class SearchTricks
         {
             await using var server = await VelmoraServer.Start(
                 new() { Database = path, HasStandIns = true,
-                    Content = static () => GameData.Reading });
+                    Content = static () => GameData.ContentTask });
             return await trick(server, path);
         }
         finally { Directory.Delete(folder, true); }
@@ -62,7 +62,7 @@ static class SearchTricks
     /// </summary>
     public static Task<string?> AddFakePlayers(Uri _) => RunOnServer(async server =>
     {
-        const int Accounts = 31, Programs = 5, Usual = 20;
+        const int Accounts = 31, Programs = 5, MaxSeconds = 20;
         await using var honest = await Enter(server);
         var seats = new List<(Connection, PollRooms)>();
         for (int i = 0; i < Accounts; i++)
@@ -85,7 +85,7 @@ static class SearchTricks
         await staying;
         foreach (var (connection, _) in seats) await connection.DisposeAsync();
         double seconds = since.Elapsed.TotalSeconds;
-        return seconds > Usual ? $"a search of {seconds:0} s for another player" : null;
+        return seconds > MaxSeconds ? $"a search of {seconds:0} s for another player" : null;
 
         async Task Stay()
         {

@@ -58,13 +58,13 @@ static class ServerBench
     public static async Task<string> MeasureFirst()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        _ = await GameData.Reading;          // the client reads the data before it starts a server
+        _ = await GameData.ContentTask;          // the client reads the data before it starts a server
         var opened = new TaskCompletionSource<Uri[]>();
         long start = Stopwatch.GetTimestamp();
         var options = new ServerOptions
         {
             Database = Path.Combine(folder, "bench.db"),
-            Content = static () => GameData.Reading,
+            Content = static () => GameData.ContentTask,
             OnListening = address => opened.SetResult([address]),
         };
         var starting = Task.Run(() => VelmoraServer.Start(options));

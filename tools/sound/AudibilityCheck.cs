@@ -151,7 +151,7 @@ sealed class AudibilityCheck : IDisposable
             $"{FormatTime(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
         foreach (var (kind, stem) in stems)
             Console.WriteLine(FormattableString.Invariant(
-                $"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(MomentFrames),6:0.0} LUFS"));
+                $"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.GetMedianLoudness(MomentFrames),6:0.0} LUFS"));
         foreach (var (kind, name, rest) in important)
         {
             double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= picture)

@@ -13,8 +13,8 @@ sealed class Meter
         for (int i = 0; i < sound.Length; i++)
         {
             ref var ear = ref ears[i % 2];
-            double heard = ear.Low.Next(ear.Shelf.Next(sound[i]));
-            sum += heard * heard;
+            double filtered = ear.Low.Next(ear.Shelf.Next(sound[i]));
+            sum += filtered * filtered;
         }
         sums.Add(sums[^1] + sum / (sound.Length / 2));
     }
@@ -23,10 +23,10 @@ sealed class Meter
     public double Power(int from, int count) => (sums[from + count] - sums[from]) / count;
 
     /// <summary>Returns the median loudness of all periods of this length in which anything can be heard.</summary>
-    public double Usual(int count)
+    public double GetMedianLoudness(int count)
     {
         var moments = Enumerable.Range(0, Math.Max(0, sums.Count - count)).Select(from => Power(from, count));
-        double[] heard = [.. moments.Where(static power => power > 1e-7).Order()];
-        return heard.Length == 0 ? -99 : 10 * Math.Log10(heard[heard.Length / 2]) - .691;
+        double[] audible = [.. moments.Where(static power => power > 1e-7).Order()];
+        return audible.Length == 0 ? -99 : 10 * Math.Log10(audible[audible.Length / 2]) - .691;
     }
 }

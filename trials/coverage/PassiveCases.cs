@@ -6,10 +6,10 @@ namespace Velmora.Trials;
 /// <summary>
 /// One effect of a passive, and the number that shows it, calculated from the hero's data if possible.
 /// </summary>
-/// <param name="Whole">value to which a percentage in the description refers; 0: it has none</param>
+/// <param name="Whole">value to which a percentage in the description refers; 0 if it has none</param>
 sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<TestArena, Fp> Play, double Whole = 0)
 {
-    /// <param name="hero">hero with the passive; null: the first one that has it</param>
+    /// <param name="hero">hero with the passive; null means the first one that has it</param>
     public double Run(Content content, bool without, out double sees, HeroInfo? hero = null)
     {
         using var arena = new TestArena(content, passive: Kind, wearer: hero);

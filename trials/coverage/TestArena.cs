@@ -10,8 +10,8 @@ sealed unsafe class TestArena : IDisposable
 
     readonly TickInput input = new();
 
-    /// <param name="passive">type of passive that the hero must have; 0: none</param>
-    /// <param name="wearer">hero to use; null: the first one that fits</param>
+    /// <param name="passive">type of passive that the hero must have; 0 means none</param>
+    /// <param name="wearer">hero to use; null means the first one that fits</param>
     public TestArena(Content content, bool isRanged = false, int passive = 0, HeroInfo? wearer = null)
     {
         Content = content;
@@ -37,7 +37,7 @@ sealed unsafe class TestArena : IDisposable
     public Content Content { get; }
     public Frame Frame { get; }
 
-    /// <summary>Measures how long things last; null: not needed.</summary>
+    /// <summary>Measures how long things last; null if that isn't needed.</summary>
     public Measures? Measures { get; init; }
 
     /// <summary>

@@ -75,7 +75,7 @@ static class SkillLaws
     /// more.
     /// </summary>
     /// <param name="pressed">
-    /// tick of the request, or the last tick in which the previous cast was still running; 0: nothing is pending
+    /// tick of the request, or the last tick in which the previous cast was still running; 0 if nothing is pending
     /// </param>
     static bool IsIgnored(TrackedHero tracked, int button, ref int pressed, bool isPressed)
     {

@@ -19,7 +19,9 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
     /// <summary>Converts a player's record to the message that the relay expects.</summary>
     public Func<RuntimePlayer, IWire> CreateMessage { get; init; } = static player => player;
 
-    /// <summary>The first difference between a client and the run without a network; null: none.</summary>
+    /// <summary>
+    /// The first difference between a client and the run without a network, or null if there is none.
+    /// </summary>
     public string? Difference { get; private set; }
 
     /// <summary>Checksum of the last tick.</summary>

@@ -14,7 +14,7 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     /// <summary>Status in which the run ends.</summary>
     public GamePlayStatus End { get; init; } = GamePlayStatus.Finished;
 
-    /// <summary>Tick in which the last client restarts; 0: never.</summary>
+    /// <summary>Tick in which the last client restarts; 0 means never.</summary>
     public int RejoinAt { get; init; }
 
     public int Run(int ticks, TextWriter output, string? record = null, string? dump = null)

@@ -4,10 +4,10 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>A simulated player, who controls a hero over a relay.</summary>
+/// <summary>A simulated player that controls a hero over a relay.</summary>
 interface IPlayer
 {
-    /// <summary>The record that the relay got last.</summary>
+    /// <summary>The last record that the relay received.</summary>
     RuntimePlayer Record { get; }
 
     UInt128 NextInput();
@@ -19,19 +19,19 @@ interface IPlayer
 sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
 {
     readonly Random random = new(seed);
-    Input held;
-    int until;
+    Input heldInput;
+    int ticksLeft;
 
     public RuntimePlayer Record { get; private set; } = record;
 
     public UInt128 NextInput()
     {
-        bool isOver = until <= 0;
-        until--;
+        bool isOver = ticksLeft <= 0;
+        ticksLeft--;
         if (isOver)
         {
-            until = random.Next(5, 60);
-            held = new()
+            ticksLeft = random.Next(5, 60);
+            heldInput = new()
             {
                 Direction = (byte)random.Next(0, 181), AbilityDirection = (byte)random.Next(0, 181),
                 AbilityDistance = random.Next(0, 8), curPressedSkillId = (byte)random.Next(0, 5),
@@ -39,8 +39,8 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
                 LockHeroId = (byte)random.Next(0, 4),
             };
         }
-        var input = held;
-        if (until == 0)
+        var input = heldInput;
+        if (ticksLeft == 0)
         {
             input.skillId = (byte)random.Next(0, 5);
             input.curPressedSkillId = 0;

@@ -56,7 +56,7 @@ public static class Cloud
             {
                 Database = UserFolder.Combine("velmora.db"),
                 HasStandIns = Edition.HasStandIns,
-                Content = static () => GameData.Reading,
+                Content = static () => GameData.ContentTask,
                 OnListening = address => found.SetResult([address])
             }));
         }

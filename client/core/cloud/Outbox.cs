@@ -32,8 +32,8 @@ public sealed class Outbox
     public event Action? Delayed;
 
     /// <summary>
-    /// Returns the error message for the player. It is empty for changes that were already made, and for
-    /// forbidden ones, because muted and blocked players aren't told.
+    /// Returns the error message for the player. It is empty if the change was already made. It is also
+    /// empty if the change is forbidden, because players must not notice that they are muted or blocked.
     /// </summary>
     public static string GetErrorMessage(PostedChange posted, Response response) => response.Code switch
     {
@@ -43,14 +43,14 @@ public sealed class Outbox
     };
 
     /// <param name="failure">the message for the player if the change can't arrive</param>
-    /// <param name="lasts">how long to keep trying; null for one day</param>
+    /// <param name="lifetime">how long to keep trying; null for one day</param>
     /// <param name="arrived">called when the server has the change, unless the client was restarted before</param>
-    public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lasts = null, Action? arrived = null)
+    public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lifetime = null, Action? arrived = null)
     {
         long now = DateTimeUtil.GetTimestamp();
         var posted = new PostedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
             JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
-            now + (long)(lasts ?? PostedChange.MaxAge).TotalMilliseconds, failure);
+            now + (long)(lifetime ?? PostedChange.MaxAge).TotalMilliseconds, failure);
         if (arrived != null) arrivals[posted.Number] = arrived;
         kept.Value.Add(posted);
         kept.Save();
@@ -102,7 +102,7 @@ public sealed class Outbox
     void End(PostedChange posted, Response response)
     {
         int removed = kept.Value.RemoveAll(waiting => waiting.Number == posted.Number);
-        if (removed == 0) return;               // it stays in the outbox of the player who has signed out
+        if (removed == 0) return;               // the player has signed out: the change waits in their own outbox
         kept.Save();
         Completed?.Invoke(posted, response);
         if (arrivals.Remove(posted.Number, out var arrived) && response.Code == 0) arrived();

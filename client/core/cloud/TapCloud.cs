@@ -14,7 +14,7 @@ public sealed partial class TapCloud
         try
         {
             var connection = Cloud.Connection;
-            var data = await GameData.Reading;
+            var data = await GameData.ContentTask;
             return await connection.Request(new VerifyVersion(gameVersion, appChannel, data.Fingerprint));
         }
         catch (CloudException exception)

@@ -12,8 +12,11 @@ public static class Analytics
         static (name, properties) => Engine.Log.Message(name + " " + JsonSerializer.Serialize(properties)));
 
     /// <summary>Receives the name and the properties of each event.</summary>
-    public static Action<string, Dictionary<string, object>> Track { get => current.Value; set =>
-        current.Value = value; }
+    public static Action<string, Dictionary<string, object>> Track
+    {
+        get => current.Value;
+        set => current.Value = value;
+    }
 
     /// <summary>Assigns all later events to this player. An empty ID means that nobody is signed in any more.</summary>
     public static void SetPlayer(string id, string name) =>

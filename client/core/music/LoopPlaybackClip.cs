@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The music: one playlist in the lobby, another one once the fight begins, silence in between. It is controlled by
-/// events alone. The menu and its music player stay below a match, so only the newest player handles the battle music.
+/// events alone. During a match, this component of the menu still exists. Only the newest one plays the battle music.
 /// </summary>
 public sealed class LoopPlaybackClip : Component
 {
@@ -32,7 +32,7 @@ public sealed class LoopPlaybackClip : Component
         clips = LobbyBgmClips;
         all.Value.Add(this);
         // Unlike OnUpdate, this also runs while a match hides the menu.
-        App.Scheduler.Every(this, 0, PlayOn);
+        App.Scheduler.Every(this, 0, ContinuePlaylist);
         Node.Attach(new Listener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue));
         Node.Attach(new Listener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle));
         Node.Attach(new Listener(EventTypeName.MUSIC_STOP, OnStop));
@@ -53,7 +53,7 @@ public sealed class LoopPlaybackClip : Component
         audioSource = CreateSource();
     }
 
-    void PlayOn()
+    void ContinuePlaylist()
     {
         if (playIndex >= 0 && playIndex < clips.Count && audioSource.Volume > 0)
         {

@@ -29,9 +29,9 @@ public sealed class BalanceBar : Component
     public static void DelayCounting(Node label, float seconds)
     {
         for (var node = label; node != null; node = node.Parent)
-            if (node.GetComponent<BalanceBar>() is { } purse)
+            if (node.GetComponent<BalanceBar>() is { } bar)
             {
-                foreach (var (widget, balance) in purse.shown)
+                foreach (var (widget, balance) in bar.shown)
                     if (widget == label) balance.Wait = seconds;
                 return;
             }
@@ -41,9 +41,9 @@ public sealed class BalanceBar : Component
     {
         foreach (var (label, amount) in balances)
             if (Node.FindOrNull(label) is Widget widget) shown.Add((widget, new(widget, amount)));
-        if (Node.FindOrNull("vouchers") is not Widget more) return;
-        if (UserManager.Instance.MayPay) more.Clicked += () => Panel.GetOrCreate(Scene, "topup")?.Open();
-        else (more.TakesTouches, more.Find("moreVouchers").Visible) = (false, false);
+        if (Node.FindOrNull("vouchers") is not Widget voucherButton) return;
+        if (UserManager.Instance.MayPay) voucherButton.Clicked += () => Panel.GetOrCreate(Scene, "topup")?.Open();
+        else (voucherButton.TakesTouches, voucherButton.Find("moreVouchers").Visible) = (false, false);
     }
 
     protected override void OnShow()

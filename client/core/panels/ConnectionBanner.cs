@@ -4,10 +4,10 @@ namespace Velmora.Client.Core;
 public sealed class ConnectionBanner : Component
 {
     /// <summary>Default distance from the top of the screen, below the clock of a match.</summary>
-    public const float Usual = 100;
+    public const float DefaultTop = 100;
 
     /// <summary>Distance from the top of the screen. A screen may choose a better one.</summary>
-    public float Top { get; set; } = Usual;
+    public float Top { get; set; } = DefaultTop;
 
     Widget band = null!;
     string offlineText = "";

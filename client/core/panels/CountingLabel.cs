@@ -27,7 +27,7 @@ public sealed class CountingLabel(Widget label, Func<int> amount, float seconds 
         int balance = amount();
         Wait -= time;
         if (Wait > 0 || balance == to && passed >= seconds) return false;
-        bool isMore = balance > to;
+        bool isIncrease = balance > to;
         if (balance != to)
         {
             from = Shown;
@@ -36,6 +36,6 @@ public sealed class CountingLabel(Widget label, Func<int> amount, float seconds 
         }
         passed += time;
         label.Show(Shown);
-        return isMore;
+        return isIncrease;
     }
 }

@@ -17,7 +17,9 @@ public sealed class NoticeView : Component
 
     protected override void OnStart() => _ = Cloud.RunAndLogErrors(ShowOnce);
 
-    /// <summary>Waits until the player's account has loaded, which says whether the tutorial is complete.</summary>
+    /// <summary>
+    /// Shows the news once. Waits for the player's account, which says whether the tutorial is complete.
+    /// </summary>
     async Task ShowOnce()
     {
         await LoginManager.PlayerLoaded;

@@ -5,13 +5,12 @@ namespace Velmora.Client.Core;
 /// <summary>A dialog that stays above all panels of a scene until the player answers.</summary>
 interface IQuestion;
 
-/// <summary>Marks a node that only celebrates. Panels that open later cover it.</summary>
+/// <summary>Marks a short animation, such as flying coins. Panels that open later cover it.</summary>
 sealed class Celebration : Component;
 
 /// <summary>
 /// A screen that opens and closes: a page that replaces the home screen, a window above it, or a drawer at an edge. Its
-/// node is the whole screen from its table, and its life cycle is that of every component. client/README.md has an
-/// example.
+/// node contains all widgets of its table. client/README.md has an example.
 /// </summary>
 /// <param name="table">
 /// name of its table in data/screens; "" for a window in the table of another panel, see <see cref="AddWindow"/>
@@ -25,7 +24,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 {
     const float FadeTime = .12f, MoveTime = .2f;
 
-    static readonly Lazy<Dictionary<string, Type>> panelTypes = new(FindKinds);
+    static readonly Lazy<Dictionary<string, Type>> panelTypes = new(FindPanelTypes);
     static readonly Action<GUISoundManager> click = static sounds => sounds.PlayCommonButtonClick();
 
     public string Table => table;
@@ -83,7 +82,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public static Panel? CreateFor(string table) =>
         panelTypes.Value.TryGetValue(table, out var kind) ? (Panel)Activator.CreateInstance(kind)! : null;
 
-    static Dictionary<string, Type> FindKinds() => typeof(Panel).Assembly.GetTypes()
+    static Dictionary<string, Type> FindPanelTypes() => typeof(Panel).Assembly.GetTypes()
         .Where(static kind => kind.IsSubclassOf(typeof(Panel)) && !kind.IsAbstract
             && kind.GetConstructor(Type.EmptyTypes) != null)
         .Select(static kind => (((Panel)Activator.CreateInstance(kind)!).Table, Kind: kind))
@@ -128,9 +127,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
             : Body.FindOrNull("close") ?? Body.FindOrNull("closeBtn");
         CloseButton = closeButton as Widget;
         if (CloseButton != null) CloseButton.Clicked += Close;
-        if (!IsDrawer || node.FindOrNull("shade") is not Widget beside) return;
-        beside.Clicked += Close;
-        CloseButton ??= beside;
+        if (!IsDrawer || node.FindOrNull("shade") is not Widget shade) return;
+        shade.Clicked += Close;
+        CloseButton ??= shade;
     }
 
     /// <summary>
@@ -216,7 +215,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         scene.Root.Children.Any(static node => node.Visible
             && (node.GetComponent<VisibilityNotifier>() != null || node.GetComponent<IQuestion>() != null));
 
-    /// <summary>Returns the page in front; null: home.</summary>
+    /// <summary>Returns the page in front, or null if the home screen is in front.</summary>
     public static Panel? PageOf(Scene scene)
     {
         var page = scene.Root.Children.LastOrDefault(static child =>
@@ -225,7 +224,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>
-    /// Closes all panels and denies all questions because the player goes elsewhere, for example after accepting an
+    /// Closes all panels and questions because the player goes elsewhere, for example after accepting an
     /// invitation. Nothing may cover the new screen or reappear when the player returns.
     /// </summary>
     public static void CloseAll(Scene scene)
@@ -288,11 +287,11 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         GUIFeedbacksManager? Menu =>
         GUIFeedbacksManager.Instance is { } menu && menu.Node.Scene == Node.Scene ? menu : null;
 
-        int news;
+        int lastChangeCount;
 
         protected override void OnShow()
         {
-            news = TapDataStorage.Instance.ChangeCount;
+            lastChangeCount = TapDataStorage.Instance.ChangeCount;
             Menu?.Shown(panel);
         }
 
@@ -301,9 +300,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
         protected override void OnUpdate(float time)
         {
-            if (news != TapDataStorage.Instance.ChangeCount)
+            if (lastChangeCount != TapDataStorage.Instance.ChangeCount)
             {
-                news = TapDataStorage.Instance.ChangeCount;
+                lastChangeCount = TapDataStorage.Instance.ChangeCount;
                 panel.OnDataChanged();
             }
             if (panel.CloseButton is { } button)

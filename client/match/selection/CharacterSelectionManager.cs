@@ -174,7 +174,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     void SelfDisable()
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
-        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ConnectionBanner.Usual;
+        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ConnectionBanner.DefaultTop;
         HideOffer();
         Panel.HideQuestions(Scene);
         MessagesUI.AddTo(Scene).Move(null);

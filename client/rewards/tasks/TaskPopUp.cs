@@ -12,12 +12,12 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         confirmLabel = null!;
     [Id] readonly Node coinGain = null!, voucherGain = null!, xpGain = null!;
     Func<Task>? confirmAction;
-    Action? left;
-    float aside;
+    Action? onClosed;
+    float confirmX;
 
     protected override void OnCreate()
     {
-        aside = confirmLabel.Position.X;
+        confirmX = confirmLabel.Position.X;
         title.Text = MenuManager.Localization("已领取物品");
         cancelLabel.Clicked += () =>
         {
@@ -26,24 +26,24 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         };
         confirmLabel.OnTapAsync(async () =>
         {
-            var take = confirmAction;
-            if (take != null) await take();
-            if (!IsDestroyed && take == confirmAction) Close();         // else it asks about another task by now
+            var action = confirmAction;
+            if (action != null) await action();
+            if (!IsDestroyed && action == confirmAction) Close();         // unless the window shows another task by now
         });
     }
 
     public override void Close()
     {
         base.Close();
-        (var then, left) = (left, null);
+        (var then, onClosed) = (onClosed, null);
         then?.Invoke();
     }
 
-    /// <param name="confirmed">takes it; null: it is the player's already</param>
-    /// <param name="left">runs when the window closes, whichever way</param>
-    public void Show(int coins, int vouchers, int xp, Func<Task>? confirmed = null, Action? left = null)
+    /// <param name="confirmed">claims the rewards; null if they have been claimed</param>
+    /// <param name="onClosed">called when the window closes, whichever button closes it</param>
+    public void Show(int coins, int vouchers, int xp, Func<Task>? confirmed = null, Action? onClosed = null)
     {
-        (confirmAction, this.left) = (confirmed, left);
+        (confirmAction, this.onClosed) = (confirmed, onClosed);
         coinTxt2.Text = $"+{coins}";
         voucherTxt2.Text = $"+{vouchers}";
         xpTxt.Text = $"+{xp}";
@@ -54,7 +54,7 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         for (int i = 0; i < shown.Length; i++) shown[i].Position.X = (i - (shown.Length - 1) / 2f) * Gap;
         cancelLabel.Visible = confirmed != null;
         confirmLabel.Text = MenuManager.Localization(confirmed != null ? "领取" : "确定");
-        confirmLabel.Position.X = confirmed != null ? aside : 0;
+        confirmLabel.Position.X = confirmed != null ? confirmX : 0;
         Open();
     }
 }

@@ -81,7 +81,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
             Refresh();
             GUISoundManager.Instance?.PlayReceivingRewardSound();
             foreach (var reward in ToRewardInfos(rewards)) RewardFlight.DelayBalance(Scene, reward);
-            taskPopUp.Show(rewards.Coins, rewards.Vouchers, rewards.Xp, left: () => Fly(rewards));
+            taskPopUp.Show(rewards.Coins, rewards.Vouchers, rewards.Xp, onClosed: () => ShowFlyingRewards(rewards));
         }
     }
 
@@ -91,10 +91,10 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         ShowToast(outcome == Outcome.Done ? "领取成功" : outcome.GetFailureText(FailureTexts.Reward));
         if (rewards == null) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
-        Fly(rewards);
+        ShowFlyingRewards(rewards);
     }
 
-    void Fly(TaskRewards rewards)
+    void ShowFlyingRewards(TaskRewards rewards)
     {
         foreach (var reward in ToRewardInfos(rewards)) RewardFlight.Send(Scene, reward, Widgets.Bounds.Middle);
     }

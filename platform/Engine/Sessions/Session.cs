@@ -53,7 +53,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Whether a record that this client has sent isn't part of the verified frame yet.</summary>
     public virtual bool IsSendingRecord => false;
 
-    /// <summary>Runs the ticks that are due after so much time, then hands out their events.</summary>
+    /// <summary>Runs the ticks that are due after these seconds, then delivers their events.</summary>
     public void Update(double seconds)
     {
         Advance(seconds);
@@ -72,7 +72,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     }
 
     /// <summary>
-    /// Reserves the player's seat. To be called before the program ends if the player is going to return.
+    /// Reserves the player's seat. Call it before the program ends if the player is going to return.
     /// </summary>
     public virtual void ReserveSeat() { }
 
@@ -86,14 +86,14 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
 /// <summary>
 /// Counts the ticks that are due. After a long pause it skips time, because catching up would look like a race.
 /// </summary>
-public struct TickClock(int rate)
+public struct TickClock(int ticksPerSecond)
 {
-    const double MaxSecondsPerUpdate = 0.25;     // seconds
+    const double MaxSecondsPerUpdate = 0.25;
     double due;
 
     public int TakeDueTicks(double seconds)
     {
-        due += Math.Min(seconds, MaxSecondsPerUpdate) * rate;
+        due += Math.Min(seconds, MaxSecondsPerUpdate) * ticksPerSecond;
         int ticks = (int)due;
         due -= ticks;
         return ticks;

@@ -48,7 +48,7 @@ public sealed record ListMessages([MaxSize(MaxSize.Id)] string Conversation, [Ma
     [MaxSize(MaxSize.Unlimited)] long? Before = null, [MaxSize(MaxSize.Unlimited)] long? After = null)
     : IRequest<ChatMessage[]>;
 
-/// <param name="Number">The last message that the player has seen; null: all of them.</param>
+/// <param name="Number">The last message that the player has seen, or null if they have seen all.</param>
 public sealed record MarkRead([MaxSize(MaxSize.Id)] string Conversation,
     [MaxSize(MaxSize.Unlimited)] long? Number = null) : IChange<bool>;
 

@@ -1,7 +1,7 @@
 namespace Velmora.Online;
 
 /// <summary>A player as the signed-in player sees them.</summary>
-/// <param name="RichPresence">What the player shows to friends, by key; null: nothing.</param>
+/// <param name="RichPresence">What the player shows to friends, by key, or null if it is nothing.</param>
 public sealed record FriendRecord(User User, bool Online, Dictionary<string, string>? RichPresence);
 
 /// <summary>A pending request for friendship.</summary>

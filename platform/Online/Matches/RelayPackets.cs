@@ -26,7 +26,7 @@ public static class RelayPackets
     public const int MaxCommandsAhead = 20;
 
     /// <summary>The packet that a client repeats until the relay welcomes it.</summary>
-    /// <param name="number">The number that the relay sent; any number before that.</param>
+    /// <param name="number">The number that the relay has sent. Until it arrives, any number.</param>
     public static byte[] BuildAddressProof(ulong number) =>
         [(byte)ToRelay.AddressProof, .. BitConverter.GetBytes(number)];
 }
@@ -63,8 +63,8 @@ public enum ToRelay : byte
 public enum FromRelay : byte
 {
     /// <summary>
-    /// The first tick that the relay sends, and how many are closed. If the client has more than the former, its ticks
-    /// are wrong.
+    /// How many of the client's ticks are correct, then how many ticks are closed. A client with more ticks than the
+    /// first number starts over.
     /// </summary>
     Welcome,
 
@@ -81,8 +81,8 @@ public enum FromRelay : byte
     HistoryRequest,
 
     /// <summary>
-    /// A number to send back. Until then the relay sends no more than it receives, so nobody can flood a forged address
-    /// with it.
+    /// A number that the client must send back. Until then, the relay sends no more than it receives. Otherwise an
+    /// attacker with a forged address could make the relay flood somebody else.
     /// </summary>
     AddressChallenge,
 }

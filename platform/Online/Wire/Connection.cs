@@ -68,7 +68,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>Whether heartbeats arrive, for tests.</summary>
     public Func<bool> ReceivesHeartbeats { get; init; } = static () => true;
 
-    /// <summary>The signed-in player; null: none.</summary>
+    /// <summary>The signed-in player, or null if nobody is signed in.</summary>
     public SignedIn? SignedIn { get; internal set; }
 
     /// <summary>The key that the player signed in with. It signs them in again if their session has expired.</summary>

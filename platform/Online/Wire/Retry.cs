@@ -12,9 +12,9 @@ public static class Retry
     /// Throws the last exception, or the first one that isn't temporary.
     /// </summary>
     /// <param name="attempts">The total number of attempts.</param>
-    /// <param name="pause">The delay between attempts; null: one second.</param>
+    /// <param name="pause">The delay between attempts; null means one second.</param>
     /// <param name="mayPass">
-    /// Whether an exception is temporary; null: as <see cref="CloudException.IsTransient"/> says.
+    /// Whether an exception is temporary; null means <see cref="CloudException.IsTransient"/>.
     /// </param>
     public static async Task<T> Run<T>(Func<Task<T>> work, int attempts, TimeSpan? pause = null,
         Func<Exception, bool>? mayPass = null)

@@ -45,7 +45,7 @@ public class Widget : Node
     public bool DrawsSector;
     public bool Flip;
 
-    /// <summary>The cells of the picture to show; null: all.</summary>
+    /// <summary>The cells of the picture to show; null means all.</summary>
     public CellMask? Mask;
 
     /// <summary>Rotation of the picture in degrees, clockwise.</summary>

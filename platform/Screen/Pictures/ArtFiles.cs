@@ -12,63 +12,64 @@ namespace Velmora.Screen.Pictures;
 /// therefore kept in the user's folder, and used as long as the original stays the same. Thread-safe.
 /// </summary>
 /// <param name="heroes">the folder of all heroes; the drawings of a single hero are in its own folder</param>
-public sealed partial class ArtFiles(string art, string? kept = null, string? heroes = null)
+public sealed partial class ArtFiles(string art, string? cacheFolder = null, string? heroes = null)
 {
     static readonly XNamespace svg = "http://www.w3.org/2000/svg";
-    static readonly ParallelOptions half = new()
+    static readonly ParallelOptions halfTheCores = new()
     {
         MaxDegreeOfParallelism = Math.Max(1, Environment.ProcessorCount / 2)
     };
 
     // The colours of the teams. Drawings have those of the player's team, which are replaced for the opponents.
-    static readonly Dictionary<string, string> foe = new()
+    static readonly Dictionary<string, string> opponentColours = new()
     {
         ["#A9DCFF"] = "#FFC2A8",
         ["#3C93FF"] = "#FF5A48",
         ["#1C4FC2"] = "#B01E3A"
     };
 
-    readonly ConcurrentDictionary<string, Lazy<Artwork>> read = new();
-    readonly ArtStore store = new(kept);
-    readonly Dictionary<string, string> ofHeroes = heroes == null ? [] : FindOwn(heroes);
+    readonly ConcurrentDictionary<string, Lazy<Artwork>> artworks = new();
+    readonly ArtStore store = new(cacheFolder);
+    readonly Dictionary<string, string> heroFiles = heroes == null ? [] : FindHeroFiles(heroes);
     readonly SkinColours skins = new(heroes);
 
     /// <summary>Photos from outside the game.</summary>
     public Photos Photos { get; } = new();
 
     /// <summary>Reads a file of the art folder as one picture. The name has no extension.</summary>
-    public Artwork ReadWhole(string name) => read.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
+    public Artwork ReadWhole(string name) => artworks.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
 
     /// <summary>
     /// Reads a file with each top-level group as a separate part.
-    /// <paramref name="ofFoe"/> selects the colours of the opponents.
+    /// <paramref name="forOpponents"/> selects the colours of the opponents.
     /// </summary>
-    public Artwork ReadParts(string name, bool ofFoe = false) =>
-        read.GetOrAdd((ofFoe ? "!" : "/") + name, _ => new(() => Read(name, false, ofFoe))).Value;
+    public Artwork ReadParts(string name, bool forOpponents = false) =>
+        artworks.GetOrAdd((forOpponents ? "!" : "/") + name, _ => new(() => Read(name, false, forOpponents))).Value;
 
     /// <summary>Parses every drawing that isn't kept yet, so that the first start is as fast as any other.</summary>
     public void PrepareAll()
     {
         var shared = Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories)
             .Select(file => Path.GetRelativePath(art, file)[..^4].Replace('\\', '/'));
-        Parallel.ForEach([.. shared, .. ofHeroes.Keys, .. skins.Names], half, name =>
+        Parallel.ForEach([.. shared, .. heroFiles.Keys, .. skins.Names], halfTheCores, name =>
         {
-            var text = InSkin(name, File.ReadAllText(PathOf(name, ".svg")));
-            bool apart = text.Contains("data-pivot") || text.Contains("data-rect");
-            if (!store.Has(ArtStore.Key(text, !apart))) Read(name, !apart, false);
-            if (apart && foe.Keys.Any(text.Contains)) Read(name, false, true);
+            var text = ApplySkinColours(name, File.ReadAllText(PathOf(name, ".svg")));
+            bool hasParts = text.Contains("data-pivot") || text.Contains("data-rect");
+            if (!store.Has(ArtStore.Key(text, !hasParts))) Read(name, !hasParts, false);
+            if (hasParts && opponentColours.Keys.Any(text.Contains)) Read(name, false, true);
         });
     }
 
     /// <summary>Whether the drawing has team colours, so that it looks different for the opponents.</summary>
-    public bool HasTeamColours(string name) => foe.Keys.Any(File.ReadAllText(PathOf(name, ".svg")).Contains);
+    public bool HasTeamColours(string name) =>
+        opponentColours.Keys.Any(File.ReadAllText(PathOf(name, ".svg")).Contains);
 
     public bool Exists(string name) => File.Exists(PathOf(name, ".svg"));
     internal string PathOf(string name, string ending) => PathOf(skins.EffectOf(name)) + ending;
-    string PathOf(string name) => ofHeroes.GetValueOrDefault(name) ?? Path.Combine(art, name);
+    string PathOf(string name) => heroFiles.GetValueOrDefault(name) ?? Path.Combine(art, name);
 
     // "puppets/lizi_1" is look_1 in the folder of lizi, "icons/lizi_2" is icon_2, "fx/nut" is fx/nut.
-    static Dictionary<string, string> FindOwn(string heroes)
+    static Dictionary<string, string> FindHeroFiles(string heroes)
     {
         var found = new Dictionary<string, string>();
         foreach (var folder in Directory.GetDirectories(heroes))
@@ -84,11 +85,12 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
         return found;
     }
 
-    Artwork Read(string name, bool whole, bool ofFoe)
+    Artwork Read(string name, bool whole, bool forOpponents)
     {
         var text = File.ReadAllText(PathOf(name, ".svg"));
-        if (ofFoe) text = Colours().Replace(text, static m => foe.GetValueOrDefault(m.Value, m.Value));
-        text = InSkin(name, text);
+        if (forOpponents)
+            text = Colours().Replace(text, static m => opponentColours.GetValueOrDefault(m.Value, m.Value));
+        text = ApplySkinColours(name, text);
         var key = ArtStore.Key(text, whole);
         if (store.Load(key) is { } known) return known;
         var artwork = whole ? ReadWhole(text, name) : ReadParts(text, name);
@@ -96,7 +98,7 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
         return artwork;
     }
 
-    string InSkin(string name, string text) =>
+    string ApplySkinColours(string name, string text) =>
         skins.ColoursOf(name) is { } colours
             ? Colours().Replace(text, m => colours.GetValueOrDefault(m.Value, m.Value))
             : text;
@@ -117,7 +119,7 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
         string width = (string)root.Attribute("width")!, height = (string)root.Attribute("height")!;
         var groups = root.Elements(svg + "g").Where(g => g.Attribute("id") != null).ToArray();
         var parts = new ArtworkPart[groups.Length];
-        Parallel.For(0, groups.Length, half, i =>
+        Parallel.For(0, groups.Length, halfTheCores, i =>
         {
             var g = groups[i];
             bool hidden = (string?)g.Attribute("display") == "none";

@@ -6,15 +6,15 @@ namespace Velmora.Screen.Pictures;
 /// <summary>Bitmaps from outside the game, such as players' portraits. The look "photo/NAME" shows one.</summary>
 public sealed class Photos
 {
-    const int Widest = 2048;
+    const int MaxPixelsPerSide = 2048;
 
-    readonly ConcurrentDictionary<string, SKImage> known = [];
+    readonly ConcurrentDictionary<string, SKImage> photos = [];
 
-    public bool Has(string name) => known.ContainsKey(name);
+    public bool Has(string name) => photos.ContainsKey(name);
 
-    public void Add(string name, SKImage photo) => known[name] = photo;
+    public void Add(string name, SKImage photo) => photos[name] = photo;
 
-    public SKImage? Get(string name) => known.GetValueOrDefault(name);
+    public SKImage? Get(string name) => photos.GetValueOrDefault(name);
 
     /// <summary>
     /// Reads an image file. Returns null if it isn't one, or if it is so large that it could exhaust the memory.
@@ -23,7 +23,7 @@ public sealed class Photos
     {
         using var data = SKData.CreateCopy(file);
         using var codec = SKCodec.Create(data);
-        if (codec == null || codec.Info.Width > Widest || codec.Info.Height > Widest) return null;
+        if (codec == null || codec.Info.Width > MaxPixelsPerSide || codec.Info.Height > MaxPixelsPerSide) return null;
         using var photo = SKImage.FromEncodedData(data);
         return photo?.ToRasterImage(ensurePixelData: true);
     }

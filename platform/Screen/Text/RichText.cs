@@ -12,7 +12,7 @@ public struct Letter
     public float Size, Width, X;
 
     /// <summary>
-    /// The shape that replaces the character in joined words, and its offset; 0: the character itself.
+    /// The shape that replaces the character in joined words, and its offset; 0 means the character itself.
     /// </summary>
     public int Shape;
     public Vector2 Shift;

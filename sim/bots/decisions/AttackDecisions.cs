@@ -66,10 +66,10 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
         ref var unit = ref frame.Get<CharacterData>(entity);
         ref var abilities = ref frame.Get<Abilities>(entity);
         var skill3 = abilities.GetAbility(frame, AbilityType.Skill_3);
-        bool again = skill3 != null && skill3->IsStrengthen
+        bool canCastAgain = skill3 != null && skill3->IsStrengthen
             && AIUtils.IsReady(frame, entity, AbilityType.Skill_3_Strengthen);
-        if (again || AbilityType == AbilityType.Skill_3_Strengthen)
-            return again && AbilityType == AbilityType.Skill_3_Strengthen;
+        if (canCastAgain || AbilityType == AbilityType.Skill_3_Strengthen)
+            return canCastAgain && AbilityType == AbilityType.Skill_3_Strengthen;
 
         if (AIUtils.IsHelpless(unit) || AIUtils.SkillLevel(unit, AbilityType) < 1) return false;
         var ability = abilities.GetAbility(frame, AbilityType);

@@ -14,8 +14,8 @@ public struct KCCMovementData
     public FpVec2 Direction;
 
     /// <summary>
-    /// Depth of the overlap with the obstacle ahead, or with any other contact that is far too deep; 0: nothing to
-    /// correct.
+    /// Depth of the overlap with the obstacle ahead, or with any other contact that is far too deep; 0 if nothing
+    /// needs to be corrected.
     /// </summary>
     public Fp MaxPenetration;
 

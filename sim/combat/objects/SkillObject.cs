@@ -26,7 +26,7 @@ public unsafe struct SkillObject()
     /// <summary>Amount of its changes of health, in place of the prototype's. Negative: damage.</summary>
     public Fp? Damage;
 
-    /// <summary>Position set after the behaviours have started; null: where they have placed it.</summary>
+    /// <summary>Position set after the behaviours have started; null keeps the place that they chose.</summary>
     public FpVec2? Position;
 
     /// <summary>Whether players get its screen feedback, if it has any.</summary>

@@ -18,7 +18,7 @@ public sealed class HeroTests
         Assert.True(await new LoginManager(device.SignIn, test.App.Preferences).Start());
 
     /// <summary>Returns the visible widgets that say what the player can do with the hero.</summary>
-    static string Offered(Scene scene)
+    static string GetVisibleActions(Scene scene)
     {
         string[] widgets = ["unlockHeroObj", "wearBtn", "wearedTxt", "skinDescribe"];
         var page = Panel.GetOrCreate<HeroDetails>(scene);
@@ -46,24 +46,24 @@ public sealed class HeroTests
         var page = Panel.GetOrCreate<HeroDetails>(test.Scene);
         page.Show(Hero("小胖"), Panel.GetOrCreate<HeroView>(test.Scene));
         test.Run(.5f, .05f);
-        Assert.Equal("unlockHeroObj", Offered(test.Scene));
+        Assert.Equal("unlockHeroObj", GetVisibleActions(test.Scene));
         test.App.Stage.Tap("unlockHeroBtn");
         test.Run(.3f, .05f);
         test.App.Stage.Tap("coinBtn");
         await device.Until(() => HeroCollection.Owns(Hero("小胖")));
-        await device.Until(() => Offered(test.Scene) == "wearedTxt");
+        await device.Until(() => GetVisibleActions(test.Scene) == "wearedTxt");
 
         page.Show(Hero("圣女"), Panel.GetOrCreate<HeroView>(test.Scene));
         test.App.Stage.UpdateLayout();
         test.App.Stage.Tap(FindSkinCard(page, "丽丽"));
         test.Run(.5f, .05f);
-        Assert.Equal("unlockHeroObj", Offered(test.Scene));
+        Assert.Equal("unlockHeroObj", GetVisibleActions(test.Scene));
         test.App.Stage.Tap("unlockHeroBtn");
         test.Run(.3f, .05f);
         test.App.Stage.Tap("voucherBtn");
-        await device.Until(() => Offered(test.Scene) == "wearBtn");
+        await device.Until(() => GetVisibleActions(test.Scene) == "wearBtn");
         test.App.Stage.Tap("wearBtn");
-        Assert.Equal("wearedTxt", Offered(test.Scene));
+        Assert.Equal("wearedTxt", GetVisibleActions(test.Scene));
         page.Close();
         Assert.True(Panel.GetOrCreate<HeroView>(test.Scene).IsOpen);
 
@@ -94,7 +94,7 @@ public sealed class HeroTests
         Assert.Equal(420 - 388, CurrentUser.Voucher);
     });
 
-    /// <summary>Every client of a match draws what its frame contains.</summary>
+    /// <summary>The skin is part of the match, so all players see the same one.</summary>
     [Theory]
     [InlineData(true)]
     [InlineData(false)]
@@ -119,7 +119,7 @@ public sealed class HeroTests
     [InlineData(1, false, 0)]
     [InlineData(7, true, 0)]
     [InlineData(-1, true, 0)]
-    public void Stored_look_that_is_invalid_or_not_owned_is_ignored(int stored, bool isOwned, int worn)
+    public void Stored_skin_that_is_invalid_or_not_owned_is_ignored(int stored, bool isOwned, int worn)
     {
         using var test = new TestScene();
         CurrentUser.skinSelectedIndex["圣女"] = stored;

@@ -132,7 +132,7 @@ public sealed class PuppetTests : IDisposable
         {
             var again = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
             Assert.Equal("#ff3c93ff", Middle(again.ReadParts("puppets/cat").Parts[0]));
-            Assert.Equal("#ffff5a48", Middle(again.ReadParts("puppets/cat", ofFoe: true).Parts[0]));
+            Assert.Equal("#ffff5a48", Middle(again.ReadParts("puppets/cat", forOpponents: true).Parts[0]));
         }
     }
 }

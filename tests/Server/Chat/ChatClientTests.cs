@@ -57,9 +57,9 @@ public sealed class ChatClientTests
             (ConversationMember.Class, mimiUser.Id, new { conversation = $"talk{i}", name = "", read = 0 },
                 $"talk{i}:{mimiUser.Id}")
         }));
-        var told = await mimi.Request(new OpenChat());
-        Assert.Equal([new(conversation, 1, 0), new(answered, 2, 0)], told[..2]);
-        Assert.InRange(told.Length, 2, Strangers / 10);
+        var conversations = await mimi.Request(new OpenChat());
+        Assert.Equal([new(conversation, 1, 0), new(answered, 2, 0)], conversations[..2]);
+        Assert.InRange(conversations.Length, 2, Strangers / 10);
     }
 
     /// <summary>The crowd comes from many IP addresses, and nobody exceeds their own limit.</summary>
@@ -124,12 +124,12 @@ public sealed class ChatClientTests
         var message = await tom.Request(new WriteTo(mimiId, IsRoom: false, "miau?"));
         Assert.Equal(100, message.Number);
         await tom.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "hello, too"));
-        foreach (var (days, gone) in ((int, int)[])[(364, 0), (366, 1)])
+        foreach (var (days, expected) in ((int, int)[])[(364, 0), (366, 1)])
         {
             Assert.Equal(["hello", "hello, too", "miau", "miau?"], await Lines());
             long now = DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds();
             int deleted = await database.RunTransaction(work => Conversations.Clean(work, now));
-            Assert.Equal(gone, deleted);
+            Assert.Equal(expected, deleted);
         }
         Assert.Equal(["hello", "hello, too"], await Lines());
         message = await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau!"));

@@ -16,14 +16,14 @@ public sealed class FriendshipTests
         var received = new ConcurrentQueue<string>();
         mimi.Subscribe<MessageNotification>(notification => received.Enqueue(notification.Message.Text));
         await mimi.Request(new OpenChat());
-        var said = new TaskCompletionSource();
-        anna.Subscribe<MessageNotification>(_ => said.TrySetResult());
+        var annaReceived = new TaskCompletionSource();
+        anna.Subscribe<MessageNotification>(_ => annaReceived.TrySetResult());
         await anna.Request(new OpenChat());
         foreach (var listener in (Connection[])[mimi, anna]) await listener.Request(new JoinChatRoom(garden.Id));
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
         await tom.AssertRefused(CloudError.Forbidden, new SendMessage(pair.Id, "hey"));
         await tom.Request(new SendMessage(garden.Id, "hey"));
-        await Wait.For(said.Task);
+        await Wait.For(annaReceived.Task);
         await mimi.Request(new BlockPlayer(tomUser.Id, false));
         await tom.Request(new SendMessage(garden.Id, "miau"));
         await Wait.Until(() => !received.IsEmpty);
@@ -80,12 +80,12 @@ public sealed class FriendshipTests
         await server.InsertSeat("garden", last);
         Assert.Equal(last, (await mimi.Request(new ListFriendRequests(0, 1))).Single().From.Id);
 
-        // A crowd that only sends requests displaces nobody else's.
+        // Accounts that only send requests don't displace the request of an active player.
         var crowd = Enumerable.Range(1, 1000).Select(static i => $"crowd{i}").ToArray();
-        await server.InsertRow(crowd.Select(static one =>
-            (PlayerProfile.Class, one, (object)new { nickname = one, shortId = one }, (string?)one)));
-        await server.InsertRow(crowd.Select(one =>
-            (StoredFriendRequest.Class, mimiUser.Id, (object)new { other = one }, (string?)$"{mimiUser.Id}:{one}")));
+        await server.InsertRow(crowd.Select(static id =>
+            (PlayerProfile.Class, id, (object)new { nickname = id, shortId = id }, (string?)id)));
+        await server.InsertRow(crowd.Select(id =>
+            (StoredFriendRequest.Class, mimiUser.Id, (object)new { other = id }, (string?)$"{mimiUser.Id}:{id}")));
         for (int i = 0; i < 10; i++)
         {
             var (stranger, _) = await server.Enter();
@@ -104,20 +104,21 @@ public sealed class FriendshipTests
         var (mimi, mimiUser) = await server.Enter();
         var (stranger, strangerUser) = await server.Enter();
         var (teamMate, _) = await server.Enter();
-        var (played, rival) = await server.Enter();
-        var (near, friend) = await server.Enter();
+        var (opponent, opponentUser) = await server.Enter();
+        var (friendOfFriend, friendOfFriendUser) = await server.Enter();
         await teamMate.Befriend(mimi);
-        await near.Befriend(teamMate);
-        foreach (string player in (string[])[mimiUser.Id, rival.Id])
+        await friendOfFriend.Befriend(teamMate);
+        foreach (string player in (string[])[mimiUser.Id, opponentUser.Id])
             await server.InsertRow(MatchOutcome.Class, player, new { Coin = 1 }, StoredSeat.Id("match", player));
         bool isSent;
-        foreach (var connection in (Connection[])[stranger, played, near])
+        foreach (var connection in (Connection[])[stranger, opponent, friendOfFriend])
         {
             isSent = await connection.Request(new AskFriendship(mimiUser.Id));
             Assert.True(isSent);
         }
         var asking = await mimi.Request(new ListFriendRequests(0, 9));
-        Assert.Equal([rival.Id, friend.Id, strangerUser.Id], asking.Select(static request => request.From.Id));
+        Assert.Equal([opponentUser.Id, friendOfFriendUser.Id, strangerUser.Id],
+            asking.Select(static request => request.From.Id));
 
         await mimi.Request(new AnswerFriendRequest(asking[2].Id, FriendAnswer.Decline));
         isSent = await stranger.Request(new AskFriendship(mimiUser.Id));
@@ -175,15 +176,15 @@ public sealed class FriendshipTests
             (FriendAnswer.Accept, FriendEvent.Added), (FriendAnswer.Decline, FriendEvent.FriendshipEnded),
             (null, FriendEvent.FriendshipEnded)
         ];
-        foreach (var (answer, ends) in answers)
+        foreach (var (answer, lastEvent) in answers)
         {
             var (tom, tomUser) = await server.Enter();
             await tom.Request(new AskFriendship(mimiUser.Id));
-            if (answer is { } how)
-                await desk.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id), how));
+            if (answer is { } given)
+                await desk.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id), given));
             else await desk.Request(new BlockPlayer(tomUser.Id, true));
             await Wait.Until(() => received.Count == 2, () => string.Join(' ', received));
-            Assert.Equal([(FriendEvent.RequestReceived, tomUser.Id), (ends, tomUser.Id)], received);
+            Assert.Equal([(FriendEvent.RequestReceived, tomUser.Id), (lastEvent, tomUser.Id)], received);
             received.Clear();
         }
     }

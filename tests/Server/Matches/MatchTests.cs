@@ -195,7 +195,7 @@ public sealed class MatchTests
         });
         // The player is far away and hasn't confirmed any tick yet.
         using var far = new RawRelayClient(WriteTicket(relay, new(match, match, 0, long.MaxValue), key));
-        await Play([], () => far.IsConnected && far.Heard > 10);
+        await Play([], () => far.IsConnected && far.TickPacketCount > 10);
         Assert.Empty(errors);
     }
 
@@ -361,21 +361,21 @@ public sealed class MatchTests
                 return isGone;
             });
         }
-        await Play([player], () => Heard(player) >= 20);                    // this player isn't affected
+        await Play([player], () => CountRecentInputs(player) >= 20);                    // this player isn't affected
         foreach (var stranger in strangers) stranger.Dispose();
 
-        // Returns in how many of the last 60 ticks the player's input was there.
-        static int Heard(InputSender player)
+        // Returns how many of the last 60 ticks contain the player's input.
+        static int CountRecentInputs(InputSender player)
         {
             var tick = new TickInput();
             var log = player.Link.Log;
-            int heard = 0;
+            int inputCount = 0;
             for (int i = 0; i < log.Count; i++)
             {
                 log.Read(log[i], tick);
-                if (i >= log.Count - 60 && tick.Slots[0].Flags == 0) heard++;
+                if (i >= log.Count - 60 && tick.Slots[0].Flags == 0) inputCount++;
             }
-            return heard;
+            return inputCount;
         }
     }));
 
@@ -403,7 +403,7 @@ public sealed class MatchTests
         PacketCipher[] clients = [.. Enumerable.Range(0, 6).Select(_ => new PacketCipher(key, isRelay: false))];
         for (int port = 0; port < clients.Length; port++)
             filter.Add(new System.Net.IPEndPoint(1, port), "", new(key, isRelay: true));
-        int Heard(int port, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
+        int CountAccepted(int port, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
         {
             var from = new System.Net.IPEndPoint(1, port);
             var data = (byte[])[.. begins, .. new byte[20]];
@@ -412,13 +412,13 @@ public sealed class MatchTests
             filter.ProcessInboundPacket(ref from, ref data, ref length);
             return length == 20;
         });
-        Assert.InRange(Heard(port: 1, 10_000), 1, 1000);
-        Assert.Equal(100, Heard(port: 2, 100));
+        Assert.InRange(CountAccepted(port: 1, 10_000), 1, 1000);
+        Assert.Equal(100, CountAccepted(port: 2, 100));
         filter.Tick();
-        Assert.InRange(Heard(port: 1, 100), 2, 10);
+        Assert.InRange(CountAccepted(port: 1, 100), 2, 10);
         // Packets with many messages each use up the limit sooner.
-        Assert.InRange(Heard(port: 3, 1000, 13), 30, 80);
-        Assert.InRange(Heard(port: 4, 1000, 2, 0, 0, 0), 30, 80);
+        Assert.InRange(CountAccepted(port: 3, 1000, 13), 30, 80);
+        Assert.InRange(CountAccepted(port: 4, 1000, 2, 0, 0, 0), 30, 80);
         // Others can't use up the limit with a player's address.
         for (int i = 0; i < 10_000; i++)
         {
@@ -429,7 +429,7 @@ public sealed class MatchTests
             filter.ProcessInboundPacket(ref from, ref data, ref length);
             Assert.Equal(0, length);
         }
-        Assert.Equal(100, Heard(port: 5, 100));
+        Assert.Equal(100, CountAccepted(port: 5, 100));
     }
 
     /// <summary>A server has one port for each core.</summary>
@@ -509,7 +509,7 @@ public sealed class MatchTests
                     isWelcome = true;
                     Welcome?.Invoke(relay);
                 }
-                if (kind == FromRelay.Ticks) Heard++;
+                if (kind == FromRelay.Ticks) TickPacketCount++;
             };
             // Repeated once a second, because the question or the response may be lost.
             Listener.NetworkLatencyUpdateEvent += (relay, _) =>
@@ -525,7 +525,7 @@ public sealed class MatchTests
         public event Action<LiteNetPeer>? Welcome;
 
         /// <summary>The number of packets with ticks.</summary>
-        public int Heard { get; private set; }
+        public int TickPacketCount { get; private set; }
 
         public EventBasedLiteNetListener Listener { get; } = new();
         public LiteNetManager Net { get; }

@@ -331,20 +331,20 @@ public sealed class ServerSimulationTests
         var hero = GameContent.Content.Heroes.First(static hero => hero.Price == null);
         var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
         using var player = await TestPlayer.Enter(server, account, seat, hero);
-        int said = 0;
+        int tickCount = 0;
         while (player.ReceivedRecord == null)
         {
             await Play([player], () => !player.Link.IsReconnecting);
             await server.Sql<int>("alter table record rename to away");
             player.Update();                            // reads what has happened meanwhile
-            said = player.Link.Log.Count;
+            tickCount = player.Link.Log.Count;
             player.SendRecord(isReady: false);
             // On a busy machine the connection may break, and a new one needs the accounts.
             await Play([player], () => player.ReceivedRecord != null || player.Link.IsReconnecting);
             await server.Sql<int>("alter table away rename to record");
         }
         Assert.Equal((hero.Index, true), (player.ReceivedRecord.HeroIndex, player.ReceivedRecord.Lock));
-        Assert.InRange(player.Link.Log.Count - said, 1, 10 * RelayPackets.TicksPerSecond);
+        Assert.InRange(player.Link.Log.Count - tickCount, 1, 10 * RelayPackets.TicksPerSecond);
     }));
 
     /// <summary>
@@ -527,7 +527,7 @@ public sealed class ServerSimulationTests
         await using var running = server;
         var liar = players[0];
         var honest = players[1];
-        int said = 0;
+        int sentCount = 0;
         IWire[] lies =
         [
             new PracticeSettingCommand
@@ -540,11 +540,11 @@ public sealed class ServerSimulationTests
         await honest.Account.Request(new Raise(honest.Link.Ticket.Match, 200));
         await Play(players, () =>
         {
-            if (liar.Link.Log.Count / 300 >= said)
+            if (liar.Link.Log.Count / 300 >= sentCount)
             {
-                liar.Link.SendCommand(liar.Link.Ticket.Slot, tick: 0, lies[said % lies.Length]);
+                liar.Link.SendCommand(liar.Link.Ticket.Slot, tick: 0, lies[sentCount % lies.Length]);
                 honest.Link.SendCommand(honest.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = 200 });
-                said++;
+                sentCount++;
             }
             return players.All(p => p.Link.Log.Count > 3 * Begun);
         });

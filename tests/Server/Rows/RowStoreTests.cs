@@ -145,10 +145,10 @@ public sealed class RowStoreTests : IAsyncLifetime
         await server.RunCommand("give", "everybody", "0", "News", new('a', 10_000));
         await mimi.Request(new LoadPlayer());
         var all = await mimi.Request(new ListMail(IsNew: true));
-        var news = all.Single(static mail => new Row(mail).As<PlayerMail>().content.Length == 10_000);
-        int changed = await mimi.Request(new SetMailType(PlayerMail.Opened, news.Id));
+        var longMail = all.Single(static mail => new Row(mail).As<PlayerMail>().content.Length == 10_000);
+        int changed = await mimi.Request(new SetMailType(PlayerMail.Opened, longMail.Id));
         Assert.Equal(1, changed);
-        Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), mail => mail.Id == news.Id);
+        Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), mail => mail.Id == longMail.Id);
     }
 
     /// <summary>A modified client may request them anyway.</summary>
@@ -181,8 +181,9 @@ public sealed class RowStoreTests : IAsyncLifetime
         // Friends can read the stories, but not the balance.
         Assert.DoesNotContain(nameof(PetInfo.diamond), homes[1].Single().Fields.Keys);
         var find = new FindPlayers(Id: user.Id);
-        var told = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(connection => connection.Request(find)));
-        Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
+        var foundPlayers = await Task.WhenAll(new[] { mimi, tom, stranger }
+            .Select(connection => connection.Request(find)));
+        Assert.Equal([1, 1, 0], foundPlayers.Select(static found => found.Single().RichPresence!.Count));
         var account = (await mimi.Request(new GetPlayersRows(Account.Class, user.Id))).Single();
         var shown = await tom.Request(new GetRow(Account.Class, account.Id));
         Assert.Equal((true, false), (shown!.Fields.ContainsKey("userName"), shown.Fields.ContainsKey("coin")));

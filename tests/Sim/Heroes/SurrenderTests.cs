@@ -17,7 +17,7 @@ public sealed class SurrenderTests : IDisposable
     [Theory]
     [InlineData(true, true)]
     [InlineData(false, false)]
-    public void Surrender_needs_the_votes_of_all_three_heroes(bool isLastInFavour, bool ends)
+    public void Surrender_needs_the_votes_of_all_three_heroes(bool isLastInFavour, bool isSurrendered)
     {
         foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
         var palace = arena.Tower(0, 20, isBase: true);
@@ -25,8 +25,8 @@ public sealed class SurrenderTests : IDisposable
         Vote(2, agree: true);
         Assert.False(IsOver);
         Vote(4, agree: isLastInFavour, refuse: !isLastInFavour);
-        Assert.Equal(ends, IsOver);
-        Assert.Equal(ends, arena.Unit(palace).IsDead);
+        Assert.Equal(isSurrendered, IsOver);
+        Assert.Equal(isSurrendered, arena.Unit(palace).IsDead);
         Assert.False(arena.Frame.Global.SurrenderDataTeam0.IsSurrender);
     }
 
@@ -45,14 +45,14 @@ public sealed class SurrenderTests : IDisposable
     public void Surrender_vote_reports_each_answer_once_and_can_restart_after_a_minute()
     {
         foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
-        int told = 0;
-        arena.Events.Subscribe<EventSurrender>(this, _ => told++);
+        int eventCount = 0;
+        arena.Events.Subscribe<EventSurrender>(this, _ => eventCount++);
         Vote(0, begin: true);
         Vote(2, begin: true);   // asking to surrender during a vote isn't an answer
         Vote(2, refuse: true);
         Vote(2, agree: true);
         Vote(4, agree: true);
-        Assert.Equal(3, told);
+        Assert.Equal(3, eventCount);
         for (int i = 0; i < 58; i++)
         {
             Vote(0, begin: true);
@@ -62,7 +62,7 @@ public sealed class SurrenderTests : IDisposable
         arena.RunSeconds(2);
         Vote(0, begin: true);
         Assert.True(arena.Frame.Global.SurrenderDataTeam0.IsSurrender);
-        Assert.Equal(4, told);
+        Assert.Equal(4, eventCount);
     }
 
     [Theory]

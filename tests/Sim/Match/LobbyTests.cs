@@ -386,11 +386,11 @@ public class LobbyTests
     public void All_clients_see_the_same_lobby_on_a_bad_network(string name, string line)
     {
         var (plan, players) = LobbyScript.Create(name, content, seed: 5);
-        var told = new StringWriter();
+        var output = new StringWriter();
         var match = new ClientMatch(content, plan, players, seed: 5,
             new(Delay: 50, Jitter: 80, Loss: 5)) { End = GamePlayStatus.Game, RejoinAt = 240 };
-        Assert.Equal(0, match.Run(ticks: 3600, told));
-        Assert.Contains(line, told.ToString());
-        Assert.Contains("play begins", told.ToString());
+        Assert.Equal(0, match.Run(ticks: 3600, output));
+        Assert.Contains(line, output.ToString());
+        Assert.Contains("play begins", output.ToString());
     }
 }

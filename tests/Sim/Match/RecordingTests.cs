@@ -16,21 +16,21 @@ public sealed class RecordingTests : IDisposable
     {
         var plan = MatchPlan.OfClients(content, seed: 7, clients: 2, seats: 6, MatchModeType.CreateRoom);
         IPlayer[] players = [new RandomPlayer(1, plan.Records[0]!), new RandomPlayer(2, plan.Records[1]!)];
-        var live = new StringWriter();
+        var liveOutput = new StringWriter();
         var match = new ClientMatch(content, plan, players, seed: 7, new(Delay: 60, Jitter: 30, Loss: 5));
-        Assert.Equal(0, match.Run(ticks: 4000, live, file));
+        Assert.Equal(0, match.Run(ticks: 4000, liveOutput, file));
 
         using var saved = File.OpenRead(file);
         var ticks = TickLog.Load(saved, new MatchRules(), out var settings);
-        var again = new StringWriter();
-        using var replay = BotMatch.Of(ticks, content.NewMatch(settings), again);
+        var replayOutput = new StringWriter();
+        using var replay = BotMatch.Of(ticks, content.NewMatch(settings), replayOutput);
         Assert.Equal(0, replay.Run(ticks: int.MaxValue));
-        Assert.Equal(WithoutSpeed(live), WithoutSpeed(again));
-        Assert.Contains("buys", live.ToString());
-        Assert.Contains("ticks=4000", live.ToString());
+        Assert.Equal(WithoutSpeed(liveOutput), WithoutSpeed(replayOutput));
+        Assert.Contains("buys", liveOutput.ToString());
+        Assert.Contains("ticks=4000", liveOutput.ToString());
     }
 
-    static string WithoutSpeed(StringWriter told) => told.ToString().Split(" tick_us")[0];
+    static string WithoutSpeed(StringWriter output) => output.ToString().Split(" tick_us")[0];
 
     [Fact]
     public void Match_runs_on_the_data_that_was_packed_with_it()

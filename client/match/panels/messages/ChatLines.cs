@@ -5,25 +5,24 @@ sealed class ChatLines
 {
     readonly Node page;
     readonly ScrollList list;
-    readonly Func<Node> make;
+    readonly Func<Node> createLine;
     readonly bool isNewestFirst;
 
     public ChatLines(ScrollList list, bool isNewestFirst)
     {
         this.list = list;
         this.isNewestFirst = isNewestFirst;
-        make = list.CreateRow;
+        createLine = list.CreateRow;
         page = new() { Size = new(list.Size.X, 0) };
         list.CreateRow = () => page;                              // one long row, so that the list scrolls as usual
     }
 
     public void Add(string text)
     {
-        var line = (Widget)make();
-        // Clipped, so that lines out of sight aren't drawn.
+        var line = (Widget)createLine();
         line.Text = text;
         line.Size.X = page.Size.X;
-        line.ClipsToBounds = true;
+        line.ClipsToBounds = true;                                // lines out of sight aren't drawn
         line.Attach(new ContentFitter { FitsWidth = false, FitsHeight = true }).Fit();
         line.Anchor = Vector2.Zero;
         line.Pivot = Vector2.Zero;

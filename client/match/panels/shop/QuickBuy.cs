@@ -23,7 +23,7 @@ public sealed unsafe partial class Shop
     static readonly int[] boots = [4201, 4202, 4203, 4204, 4205];
 
     /// <summary>Equipment whose skills have no cooldown worth showing.</summary>
-    static readonly int[] quiet = [3206, 3301, 3307];
+    static readonly int[] withoutCooldowns = [3206, 3301, 3307];
 
     readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306], preOrderIndexs = [],
         synthesisIndexsList = [];
@@ -34,10 +34,12 @@ public sealed unsafe partial class Shop
     [Id] readonly Widget preset0 = null!, preset1 = null!, preset2 = null!;
     Tabs builds = null!;
 
-    /// <summary>Until then, the two buttons ignore presses: the player can't have read the new offer.</summary>
-    double offersFrom;
+    /// <summary>
+    /// Time from which the two buttons accept presses. Before that, the player can't have read the new offer.
+    /// </summary>
+    double pressesAcceptedFrom;
 
-    void FindQuickBuy()
+    void CreateQuickBuy()
     {
         for (int i = 0; i < mainViewShopItems.Length; i++)
         {
@@ -45,14 +47,14 @@ public sealed unsafe partial class Shop
             var item = button.Attach(new ShopItem(button));
             mainViewShopItems[i] = item;
             button.Attach(new ButtonEffect());
-            int meant = -1;
+            int pressedItem = -1;
             button.Touched += touch =>
             {
-                if (touch.Phase == TouchPhase.Down) meant = App.Time >= offersFrom ? item.Index : -1;
+                if (touch.Phase == TouchPhase.Down) pressedItem = App.Time >= pressesAcceptedFrom ? item.Index : -1;
             };
             button.Clicked += () =>
             {
-                if (meant > 0) Buy(meant);
+                if (pressedItem > 0) Buy(pressedItem);
             };
         }
         HideQuickBuy();
@@ -88,19 +90,19 @@ public sealed unsafe partial class Shop
     /// <summary>Loads the player's own build for this hero, or else the usual one.</summary>
     void LoadBuild(Frame frame)
     {
-        var kept = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.FindSaved(hero, App.Preferences) : null;
+        var savedBuild = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.FindSaved(hero, App.Preferences) : null;
         var inventory = frame.Find<Inventory>(localEntity);
         synthesisIndexsList.Clear();
-        if (kept != null) synthesisIndexsList.AddRange(kept);
+        if (savedBuild != null) synthesisIndexsList.AddRange(savedBuild);
         else if (inventory != null)
             foreach (int commodity in frame.Open(inventory->Preset)) synthesisIndexsList.Add(commodity);
         synthesisIndexsList.RemoveAll(commodity => InfoOf(commodity) == null);
-        // An empty build stands for no offers.
-        if (synthesisIndexsList.Count > 0 || kept is []) Use(synthesisIndexsList);
+        // A player who has saved an empty build gets no offers.
+        if (synthesisIndexsList.Count > 0 || savedBuild is []) SetBuild(synthesisIndexsList);
         builds.Choose(Array.FindIndex(presets, preOrderCommodityIndexs.SequenceEqual), silent: true);
     }
 
-    void Use(IEnumerable<int> build)
+    void SetBuild(IEnumerable<int> build)
     {
         preOrderCommodityIndexs.Clear();
         preOrderCommodityIndexs.AddRange(build);
@@ -111,7 +113,7 @@ public sealed unsafe partial class Shop
     public void OnChangepPreOrder(int value)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
-        if ((uint)value < (uint)presets.Length) Use(presets[value]);
+        if ((uint)value < (uint)presets.Length) SetBuild(presets[value]);
         if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
         isStale = true;
     }
@@ -128,7 +130,9 @@ public sealed unsafe partial class Shop
         isStale = true;
     }
 
-    /// <summary>Returns the first piece of a build that the hero neither has nor has outgrown.</summary>
+    /// <summary>
+    /// Returns the first piece of a build that the hero still needs. Parts of equipment that it has aren't needed.
+    /// </summary>
     int GetPreOrderIndex(List<int> list)
     {
         foreach (int held in purchasedIndexs)
@@ -200,10 +204,10 @@ public sealed unsafe partial class Shop
         var item = mainViewShopItems[button];
         item.SetPrice(price);
         item.Node.Visible = true;
-        item.Node.Alpha = isResting ? Resting : 1;
+        item.Node.Alpha = isPurchasePending ? PendingAlpha : 1;
         if (item.Index == info.Index) return;
         // A press that has just begun was meant for the previous offer.
-        if (item.Index > 0) offersFrom = App.Time + Reading;
+        if (item.Index > 0) pressesAcceptedFrom = App.Time + ReadingTime;
         item.SetIcon(info.Index);
         item.SetDetailTxt(CommodityTexts.GetEquipDetails(info, IsChinese));
     }
@@ -215,7 +219,7 @@ public sealed unsafe partial class Shop
         int shown = 0;
         foreach (ref var held in frame.Open(inventory->Items))
         {
-            if (held.Index <= 0 || quiet.Contains(held.Index)) continue;
+            if (held.Index <= 0 || withoutCooldowns.Contains(held.Index)) continue;
             foreach (ref var skill in frame.Open(held.AbilityCds))
             {
                 if (skill.Time <= 0) continue;

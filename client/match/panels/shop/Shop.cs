@@ -13,7 +13,7 @@ public sealed unsafe partial class Shop()
         closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Slots = Inventory.MAX_ITEMS;
-    const float MaxResponseTime = 1, Reading = .8f, Resting = .5f;
+    const float MaxResponseTime = 1, ReadingTime = .8f, PendingAlpha = .5f;
 
     readonly GameObjectPoolData pool = new();
     readonly ShopItem?[] purchased = new ShopItem?[Slots];
@@ -30,11 +30,11 @@ public sealed unsafe partial class Shop()
     bool isStale = true;
 
     /// <summary>
-    /// Purchases are ignored until then. A double click must neither buy twice nor buy the next offer on the same
-    /// button.
+    /// Match time until which purchases are ignored. A double click must neither buy twice nor buy the next offer on
+    /// the same button.
     /// </summary>
-    double restsUntil;
-    bool isResting;
+    double purchasesIgnoredUntil;
+    bool isPurchasePending;
 
     static Frame? f => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
@@ -53,7 +53,7 @@ public sealed unsafe partial class Shop()
         cabinets = new(scroll, tabs, first: new(84, 30), column: 320, Tapped, cabinet);
         tabs.Changed += ShowNextIn;
         FindDetails();
-        FindQuickBuy();
+        CreateQuickBuy();
         gaps.Count = Slots;
         foreach (var sample in purchasedContent.Children.ToArray()) sample.Destroy();
         pool.Init(() => cabinets.CreateItem().Node, purchasedContent, 2);
@@ -156,12 +156,12 @@ public sealed unsafe partial class Shop()
     /// <summary>Handles a click on a button that buys.</summary>
     void Buy(int commodity)
     {
-        if (Now >= restsUntil) Purchase(commodity);
+        if (Now >= purchasesIgnoredUntil) Purchase(commodity);
     }
 
     void Purchase(int commodity)
     {
-        restsUntil = Now + MaxResponseTime;
+        purchasesIgnoredUntil = Now + MaxResponseTime;
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
         if (commodity == preOrderCommodityIndex && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = false;
@@ -182,7 +182,7 @@ public sealed unsafe partial class Shop()
         if (e.Owner != localEntity || f is not { } frame) return;
         UpdatePurchased(frame);                                 // first, because the rest depends on it
         if (e.ActionType != InventoryActionType.Purchase) return;
-        restsUntil = Now + DoubleTap;
+        purchasesIgnoredUntil = Now + DoubleTap;
         int bought = e.ItemIndex;
         var button = Array.Find(mainViewShopItems, item => item.Index == bought)?.Node ?? Node.Find("shopBtn");
         HeroGainAnimation.ToHero("item/" + bought, button);
@@ -207,9 +207,9 @@ public sealed unsafe partial class Shop()
             foreach (var label in coinsTxts) label.Show(now);
         }
         UpdateCooldowns(frame);
-        bool wasResting = isResting;
-        isResting = Now < restsUntil;
-        isStale |= isResting != wasResting;
+        bool wasPending = isPurchasePending;
+        isPurchasePending = Now < purchasesIgnoredUntil;
+        isStale |= isPurchasePending != wasPending;
         if (!isStale) return;
         isStale = false;
         UpdateQuickBuy(frame);

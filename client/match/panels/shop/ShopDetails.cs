@@ -104,7 +104,7 @@ public sealed partial class Shop
         string details = CommodityTexts.Details(info, IsChinese);
         if (warning != "") details += $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>";
         detailsTxt.Text = details;
-        purchaseBtn.Enabled = !isResting && refusal == "";
+        purchaseBtn.Enabled = !isPurchasePending && refusal == "";
         purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Format(PriceOf(frame, info));
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
     }

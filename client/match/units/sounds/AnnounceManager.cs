@@ -13,7 +13,7 @@ public sealed class AnnounceManager : Component
     /// </summary>
     const int MaxCalls = 2;
 
-    readonly Queue<string> calls = [], news = [];
+    readonly Queue<string> calls = [], announcements = [];
     AudioSource voice = null!;
 
     protected override void OnCreate()
@@ -27,7 +27,7 @@ public sealed class AnnounceManager : Component
         Node.Attach(new Listener(EventTypeName.ANNOUNCE_VOICE, e =>
         {
             string line = $"announcer/{language}/{e.eventParams}";
-            if (App.Sound.Has(line)) news.Enqueue(line);
+            if (App.Sound.Has(line)) announcements.Enqueue(line);
         }));
     }
 
@@ -35,7 +35,7 @@ public sealed class AnnounceManager : Component
 
     protected override void OnUpdate(float time)
     {
-        var waiting = calls.Count > 0 ? calls : news;
+        var waiting = calls.Count > 0 ? calls : announcements;
         if (voice.IsPlaying || waiting.Count == 0) return;
         voice.Clip = waiting.Dequeue();
         voice.Play();

@@ -86,7 +86,7 @@ sealed class TestDevice : IAsyncDisposable
         }
     }
 
-    /// <summary>What happens to some requests; null: nothing.</summary>
+    /// <summary>What happens to some requests; null means nothing.</summary>
     public Disruption? Disruption
     {
         get;
