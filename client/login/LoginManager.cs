@@ -9,8 +9,8 @@ namespace Velmora.Client;
 /// players can start without a server. Code that needs the records waits for them, and continues on the main thread
 /// when an attempt has succeeded:
 /// <code>
-/// if (await LoginManager.WaitForPlayer(this)) Lay(UserManager.Instance.customLayout);     // false if the component is
-/// gone or nobody signs in
+/// // False if the component is gone or nobody signs in.
+/// if (await LoginManager.WaitForPlayer(this)) Lay(UserManager.Instance.customLayout);
 /// </code>
 /// </summary>
 public sealed partial class LoginManager(SignIn device, Preferences preferences)

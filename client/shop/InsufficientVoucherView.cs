@@ -5,8 +5,8 @@ namespace Velmora.Client.Shop;
 /// <summary>
 /// Opens when the player doesn't have enough vouchers. It sells a sufficient number of them and then repeats the
 /// purchase that failed.
-/// <code>Panel.GetOrCreate&lt;InsufficientVoucherView&gt;(Scene).Offer(price - Player.Voucher, offer.Title, ()
-/// => Buy(hero));</code>
+/// <code>Panel.GetOrCreate&lt;InsufficientVoucherView&gt;(Scene).Offer(price - CurrentUser.Voucher,
+/// offer.Title, () => Buy(hero));</code>
 /// </summary>
 public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "insufficientVoucherView")
 {

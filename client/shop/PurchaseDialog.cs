@@ -6,7 +6,7 @@ namespace Velmora.Client.Shop;
 /// Unlocks a hero, skin or emoticon for the player. Payment and item are saved together: either both succeed, or
 /// neither does.
 /// <code>
-/// PurchaseDialog.Ask(Scene, Offer.OfHero(hero), onUnlock: Refresh);
+/// PurchaseDialog.Open(Scene, Offer.OfHero(hero), onUnlock: Refresh);
 /// </code>
 /// </summary>
 public static class PurchaseDialog

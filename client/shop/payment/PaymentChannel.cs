@@ -6,8 +6,8 @@ namespace Velmora.Client.Shop;
 /// The way in which this edition takes money, chosen by "Payment" in data/online/edition.json. To sell something, use
 /// the current one:
 /// <code>
-/// if (await PaymentChannel.Current.Buy(product, "80点券") is { } failure) ShowToast(failure);      // otherwise the
-/// player has the goods
+/// // Null if the player has the goods.
+/// if (await PaymentChannel.Current.Buy(product, "80点券") is { } failure) ShowToast(failure);
 /// </code>
 /// </summary>
 public abstract class PaymentChannel
