@@ -1,7 +1,7 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// What a player action works with: the player's rows, the rows that all players share, the time, and random
+/// The data that a player action works with: the player's rows, the rows that all players share, the time, and random
 /// numbers. Changes are saved together when the action succeeds, or not at all.
 /// </summary>
 /// <param name="now">the server's time, in UTC</param>

@@ -45,7 +45,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// </summary>
     public required string DatabaseDescription { get; init; }
 
-    /// <summary>What has replaced a damaged database, or null if nothing was damaged.</summary>
+    /// <summary>The replacement of a damaged database, or null if nothing was damaged.</summary>
     public Damage? Damage => database.Damage;
 
     /// <summary>

@@ -53,7 +53,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>Whether the last attempt has failed, so that nothing is known about the player.</summary>
     public bool HasFailed { get; private set; }
 
-    /// <summary>What players can do about the last failure; null if the server didn't respond.</summary>
+    /// <summary>Advice for the player after the last failure; null if the server didn't respond.</summary>
     public string? FailureReason { get; private set; }
 
     /// <summary>Whether a player has signed in, or is signing in, and may play.</summary>

@@ -5,7 +5,7 @@ using Velmora.Running;
 
 namespace Velmora.Online;
 
-/// <summary>What differs between the editions of the game. Read from data/online/edition.json.</summary>
+/// <summary>The differences between the editions of the game. Read from data/online/edition.json.</summary>
 /// <param name="Channel">Where this edition is sold, such as "tap".</param>
 /// <param name="Payment">How players pay: "empty" (not at all), "tap", "easy", "vesk", "oru" or "kestrane".</param>
 /// <param name="Region">"cn" or "global".</param>

@@ -6,7 +6,7 @@ namespace Velmora.Rules;
 /// </summary>
 public sealed record LoadPlayer : IRequest<PlayerSnapshot>;
 
-/// <summary>What the client needs to know about the player, and about prices.</summary>
+/// <summary>The data that the client needs about the player, and the prices.</summary>
 /// <param name="Now">the server's time, in UTC</param>
 /// <param name="Own">the player's rows, one of each class</param>
 /// <param name="Everybodys">shared rows, such as prices, ranks and rewards</param>

@@ -1,7 +1,7 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// What a player needs for the ladder besides credit: enough heroes to choose from, and tickets for the pot.
+/// The requirements of the ladder besides credit: enough heroes to choose from, and tickets for the pot.
 /// </summary>
 public static class LadderRequirements
 {

@@ -65,7 +65,7 @@ public static class RoomProperties
     public static readonly PropertyKey<string>[] FriendSeats =
         [PropertyKey.Text("player1"), PropertyKey.Text("player2"), PropertyKey.Text("player3")];
 
-    /// <summary>What others see before they enter.</summary>
+    /// <summary>The properties that others see before they enter.</summary>
     public static readonly string[] ListedProperties =
         [Mode.Name, Channel.Name, Title.Name, AccessCode.Name, Version.Name, StartTime.Name, HasStarted.Name];
 

@@ -8,7 +8,7 @@ public sealed record Conduct(HeroResult Hero, bool WasIdle, bool FedOpponents, b
 /// <summary>Finds misconduct in the data of a match, and determines how much credit it costs.</summary>
 public static class FairPlay
 {
-    /// <summary>What a player can be reported for. The last reason needs an explanation.</summary>
+    /// <summary>The reasons for which a player can be reported. The last one needs an explanation.</summary>
     public static readonly string[] Reasons = ["挂机，长时间无操作", "故意多次送死，消极比赛", "辱骂、广告等违规言论", "其他行为"];
 
     /// <summary>The credit of a new player, which is also the maximum.</summary>

@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Rules;
 
 /// <summary>
-/// What a hero has done in a match. It doesn't need the match's frame, which is gone when the server's responses
+/// A hero's result in a match. It doesn't need the match's frame, which is gone when the server's responses
 /// arrive.
 /// </summary>
 /// <param name="Info">identifies the hero, whatever skin it wears</param>

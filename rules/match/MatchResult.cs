@@ -52,7 +52,7 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     }
 }
 
-/// <summary>What the recorded ticks of a match tell about a player, and the hero's result doesn't.</summary>
+/// <summary>Facts about a player that the recorded ticks of a match tell, and the hero's result doesn't.</summary>
 /// <param name="Player">the account ID</param>
 /// <param name="WasReady">whether the player confirmed in time; if anybody didn't, there was no match</param>
 /// <param name="SawEnd">whether the player stayed until the last tick</param>

@@ -11,7 +11,7 @@ namespace Velmora.Rules;
 public static class MatchTasks
 {
     /// <summary>
-    /// What a match adds to daily tasks with an action of their own. The fields of <see
+    /// The progress that a match adds to daily tasks with an action of their own. The fields of <see
     /// cref="Score"/> need no entry, because their names are actions, too.
     /// </summary>
     static readonly Dictionary<string, Func<MatchScores, MatchParticipant?, int>> daily = new()

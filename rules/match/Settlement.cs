@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>What a match has brought its player. Null for what it doesn't give.</summary>
+/// <summary>The gains of a player from a match. Null for those that it doesn't give.</summary>
 /// <param name="HasLeft">
 /// whether the player wasn't there at the end, even if only the connection was lost. The match then gives no rewards,
 /// but a defeat counts

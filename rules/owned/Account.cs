@@ -11,7 +11,9 @@ public sealed class Account : IRow
     /// <summary>The balances of coins, tickets and vouchers.</summary>
     public int coin, cash, voucher;
 
-    /// <summary>What the player owns: heroes by name, skins by keys such as "圣女_1", and emotes by their keys.</summary>
+    /// <summary>
+    /// The player's possessions: heroes by name, skins by keys such as "圣女_1", and emotes by their keys.
+    /// </summary>
     public Dictionary<string, bool> unlockHero = [], unlockSkins = [], unlockEmoticon = [];
 
     /// <summary>The skin that each hero wears; 0 for none.</summary>

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>What a player allows others to see.</summary>
+/// <summary>The data that a player allows others to see.</summary>
 public sealed class PrivacySettings : IRow
 {
     public static string Class => "UserCustomPermissions";

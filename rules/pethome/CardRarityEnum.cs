@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>What a card on the dice board or on the strip shows.</summary>
+/// <summary>The picture of a card on the dice board or on the strip.</summary>
 public enum CardRarityEnum
 {
     RandomDraw, Trap, Diamond, SilverFish, GoldFishLoss, GoldFishFew, GoldFishSome, GoldFishMany,

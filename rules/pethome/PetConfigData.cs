@@ -8,16 +8,16 @@ public sealed class PetConfigData
     /// <summary>The cats that can live in the home.</summary>
     public List<PetCat> cats = [];
 
-    /// <summary>What cats eat. The free food comes first.</summary>
+    /// <summary>The food for cats. The free food comes first.</summary>
     public List<PetFood> foods = [];
 
-    /// <summary>What cats play with.</summary>
+    /// <summary>The cats' toys.</summary>
     public List<PetToy> toys = [];
 
     /// <summary>Where cats go on their own. New outings go to the end.</summary>
     public List<PetEvent> events = [];
 
-    /// <summary>What cats say now and then.</summary>
+    /// <summary>Sentences that cats say now and then.</summary>
     public List<PetChatBubblel> chatBubblels = [];
 
     /// <summary>The amounts of pocket money that a player can give a cat.</summary>
@@ -97,12 +97,12 @@ public sealed class PetEvent
     public int weight;
 
     /// <summary>
-    /// What the outing adds. emotion: to the cat's mood. silverFish: to its pocket money. diamond: to the player's
+    /// The gains of the outing. emotion: to the cat's mood. silverFish: to its pocket money. diamond: to the player's
     /// diamonds.
     /// </summary>
     public int emotion, silverFish, diamond;
 
-    /// <summary>What the cat can find there.</summary>
+    /// <summary>Things that the cat can find there.</summary>
     public PetEventCollection collection = new();
 
     /// <summary>The cat only goes there if all of these conditions are met.</summary>
@@ -122,7 +122,7 @@ public sealed class PetEventCollection
 /// <summary>A condition about a cat. A value of -1 isn't checked.</summary>
 public sealed class PetEventCondition
 {
-    /// <summary>What is checked: "CatId", "Food", "Money" or "Emotion".</summary>
+    /// <summary>The checked value: "CatId", "Food", "Money" or "Emotion".</summary>
     public string key = "";
 
     /// <summary>value: the exact value. minValue and maxValue: the lowest and the highest one.</summary>

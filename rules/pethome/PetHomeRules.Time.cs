@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-// What time changes: bowls empty and yield diamonds, toys improve the mood, and the mood drifts.
+// Changes over time: bowls empty and yield diamonds, toys improve the mood, and the mood drifts.
 public partial class PetHomeRules
 {
     const int Hour = 3600, HalfHour = 1800;

@@ -13,7 +13,7 @@ public sealed class DailyChallenge
     public string challengeId = "";
 
     /// <summary>
-    /// What the player has to do: a number that matches count, or an action of <see cref="MatchTasks"/>.
+    /// The player's task: a number that matches count, or an action of <see cref="MatchTasks"/>.
     /// </summary>
     public string actionId = "";
 

@@ -65,7 +65,7 @@ public sealed class TaskCatalogue : IRow
     public List<DailyChallenge> challenges = [];
 }
 
-/// <summary>What the player gets for completed tasks.</summary>
+/// <summary>The rewards for completed tasks.</summary>
 public sealed record TaskRewards(int Coins, int Vouchers, int Xp, int Claimed);
 
 /// <param name="Day">the day of the tasks, because the next one may have begun in the meantime</param>

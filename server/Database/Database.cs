@@ -136,7 +136,7 @@ abstract class Database : IAsyncDisposable
     /// <summary>Creates the tables that are missing.</summary>
     public abstract Task Initialize();
 
-    /// <summary>What was wrong with the database file at the start, or null if it was intact.</summary>
+    /// <summary>The damage of the database file at the start, or null if it was intact.</summary>
     public Damage? Damage { get; protected set; }
 
     /// <summary>Makes a backup copy, unless the operator is responsible for it.</summary>

@@ -559,8 +559,8 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     public required byte[] Signature;
 
     /// <summary>
-    /// What the client has sent of the match's history on an earlier server, whether it was asked, and whether that was
-    /// all.
+    /// The match's history on an earlier server, as far as the client has sent it, whether it was asked, and whether
+    /// that was all.
     /// </summary>
     public MemoryStream ReceivedHistory = new();
     public bool IsAsked, HasSentHistory;

@@ -248,7 +248,7 @@ sealed class Matchmaker
 [GenerateSerializer, Immutable]
 readonly record struct SearchingPlayer(string AccountId, Searcher Searcher);
 
-/// <summary>What a search room tells the team rooms whose players it has seated.</summary>
+/// <summary>The status that a search room reports to the team rooms whose players it has seated.</summary>
 /// <param name="Level">the experience level of the search, from 1 to 4</param>
 [GenerateSerializer, Immutable]
 sealed record SearchStatus(bool HasStarted, int Level, int PlayerCount);

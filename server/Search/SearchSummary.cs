@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>What decides whether searching players can join the room of a search.</summary>
+/// <summary>The facts that decide whether searching players can join the room of a search.</summary>
 /// <param name="Level">the level of the player who came first; players of similar experience meet</param>
 /// <param name="AllowsAllLevels">whether players of any level can join</param>
 /// <param name="GroupCount">the number of groups of friends in the room</param>

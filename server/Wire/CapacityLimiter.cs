@@ -1,9 +1,9 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// What the server keeps until clients continue: unfinished requests, responses that they haven't read, connections
-/// before sign-in. Matches need that memory, too. At a limit, the client that uses most of it is disconnected,
-/// beginning with what has waited longest.
+/// The data that the server keeps until clients continue: unfinished requests, responses that they haven't read,
+/// connections before sign-in. Matches need that memory, too. At a limit, the client that uses most of it is
+/// disconnected, beginning with what has waited longest.
 /// </summary>
 sealed class CapacityLimiter(CapacityQuota limit)
 {

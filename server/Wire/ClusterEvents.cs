@@ -6,7 +6,7 @@ namespace Velmora.Server;
 interface IClusterEvent;
 
 /// <summary>
-/// What the servers of a cluster tell each other about changes that have been stored. The sender gets its own news,
+/// Messages between the servers of a cluster about changes that have been stored. The sender gets its own news,
 /// too, and a single server gets only those.
 /// </summary>
 sealed class ClusterEvents

@@ -5,7 +5,7 @@ using System.Net.WebSockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// What the server sends to a client. Each message is sent as soon as it is complete, and its buffer is returned.
+/// The messages of the server to a client. Each message is sent as soon as it is complete, and its buffer is returned.
 /// </summary>
 sealed class MessageWriter(WebSocket socket) : PipeWriter
 {

@@ -16,7 +16,7 @@ sealed record RateQuota(string What, Rate? PerAccount, Rate? PerAddress = null, 
 sealed record CapacityQuota(string What, long PerAccount, long PerAddress = 0, long All = 0);
 
 /// <summary>
-/// What accounts and IP addresses have used up of their rate limits on this server. A small part of an account's limit
+/// The used-up parts of the rate limits of accounts and IP addresses on this server. A small part of an account's limit
 /// is guaranteed: within that it never waits for its neighbours. Accounts that have played a match don't count for
 /// their IP address either. Otherwise many new accounts with few requests each would get any limit of an IP address out
 /// of the way.
@@ -26,7 +26,7 @@ sealed class QuotaTracker(TimeProvider clock, double speed = 1)
 {
     /// <param name="Guaranteed">The guaranteed share of each account.</param>
     /// <param name="NewPlayers">
-    /// What the new accounts at an IP address may use of their guaranteed shares, all together.
+    /// The part of their guaranteed shares that all new accounts at an IP address may use together.
     /// </param>
     sealed record LimitSet(RateLimit? Account, RateLimit? Guaranteed, RateLimit? Address, RateLimit? NewPlayers);
 

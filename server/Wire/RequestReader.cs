@@ -5,8 +5,8 @@ using System.Net.WebSockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// What a client sends. The beginning of an unfinished request stays here and counts for the client. Before sign-in,
-/// clients at the same IP address take turns.
+/// The requests of a client. The beginning of an unfinished request stays here and counts for the client. Before
+/// sign-in, clients at the same IP address take turns.
 /// </summary>
 /// <param name="slow">The turnstile for long requests.</param>
 /// <param name="gone">Cancelled when the client no longer waits.</param>

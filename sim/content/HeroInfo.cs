@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 [Flags]
 public enum HeroType { Tank = 1, Warriors = 2, Assassins = 4, Mage = 8, Shooter = 16 }
 
-/// <summary>What the client shows of a hero, and other information that match rules don't use.</summary>
+/// <summary>Texts and pictures of a hero for the client, and other information that match rules don't use.</summary>
 public sealed class HeroInfo : Asset
 {
     /// <summary>Position in the list of heroes.</summary>

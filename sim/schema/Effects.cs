@@ -86,7 +86,7 @@ public partial struct StatsEffect
     public Fp Value;
 
     /// <summary>
-    /// What the effect can also trigger, as basic attacks do: critical hits, lifesteal and equipment skills.
+    /// Other effects that it can trigger, as basic attacks do: critical hits, lifesteal and equipment skills.
     /// </summary>
     public TriggerEffect TriggerEffect;
 

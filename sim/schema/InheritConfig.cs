@@ -35,7 +35,7 @@ public sealed class AttributeInfo
     /// <summary>Value: bonus at level 1. GrowthValue: bonus added with each further level.</summary>
     public Fp Value, GrowthValue;
 
-    /// <summary>What an upgrade would add. Only set in the copies for the upgrade preview.</summary>
+    /// <summary>The bonus that an upgrade would add. Only set in the copies for the upgrade preview.</summary>
     [State] public Fp UpgradeableValue;
 
     public Fp At(int level) => Value + GrowthValue * (level - 1);

@@ -36,7 +36,7 @@ public enum BotSkill
     Strong
 }
 
-/// <summary>What players get for a match, and what it counts for.</summary>
+/// <summary>The rewards of a match, and the statistics for which it counts.</summary>
 [Flags]
 public enum MatchRewards
 {

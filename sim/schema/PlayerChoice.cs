@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// What a player chooses for a match. The server knows everything else in <see cref="RuntimePlayer"/>.
+/// The choices of a player for a match. The server knows everything else in <see cref="RuntimePlayer"/>.
 /// </summary>
 [Wire]
 public sealed partial record PlayerChoice

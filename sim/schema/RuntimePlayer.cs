@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// What a client sends about its player: name and ID, hero, and the bonuses of the heirlooms. Never change a record
-/// that the frame holds, but set a copy (<c>player with { … }</c>).
+/// The data that a client sends about its player: name and ID, hero, and the bonuses of the heirlooms. Never change a
+/// record that the frame holds, but set a copy (<c>player with { … }</c>).
 /// </summary>
 [Wire]
 public sealed partial record RuntimePlayer

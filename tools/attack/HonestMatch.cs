@@ -4,7 +4,7 @@ using System.Text.Json;
 
 namespace Velmora.Tools;
 
-/// <summary>What honest players noticed within some seconds.</summary>
+/// <summary>The problems that honest players noticed within some seconds.</summary>
 /// <param name="Ticks">ticks per second, for the player who got the fewest</param>
 /// <param name="Gap">longest time without a tick, in milliseconds</param>
 /// <param name="MedianDelays">median times in milliseconds of what players do outside the match</param>

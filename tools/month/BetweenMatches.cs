@@ -6,7 +6,7 @@ using Velmora.Client.Social;
 
 namespace Velmora.Tools;
 
-// What the player does between matches.
+// The player's actions between matches.
 sealed partial class MonthPlayer
 {
     async Task ClaimDailyRewards()

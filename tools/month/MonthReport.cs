@@ -1,6 +1,6 @@
 namespace Velmora.Tools;
 
-/// <summary>What a player has experienced in a month.</summary>
+/// <summary>The experiences of a player in a month.</summary>
 sealed class MonthReport
 {
     // ---- habits
@@ -59,7 +59,7 @@ sealed class MonthReport
     /// <summary>How often the player couldn't know whether the server had executed a request.</summary>
     public int Doubts { get; set; }
 
-    /// <summary>What the player had to try again, such as a search for a match.</summary>
+    /// <summary>Actions that the player had to try again, such as a search for a match.</summary>
     public List<string> Lost { get; set; } = [];
 
     /// <summary>Differences between what the player was told and the server's data.</summary>

@@ -1,6 +1,6 @@
 namespace Velmora.Tools;
 
-/// <summary>What a player has experienced in the pet home so far.</summary>
+/// <summary>The experiences of a player in the pet home so far.</summary>
 sealed class PetLife
 {
     /// <summary>The cat's level at the end of each day, as the client shows it.</summary>

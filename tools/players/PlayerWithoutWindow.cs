@@ -70,7 +70,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     /// <summary>Returns the account ID of the next friend to invite. Nobody else can enter the player's room.</summary>
     public Func<Task<string?>> Friend { get; init; } = static () => Task.Run(Console.ReadLine);
 
-    /// <summary>What the last match has brought the player.</summary>
+    /// <summary>The player's gains from the last match.</summary>
     public MatchEnd? Result { get; private set; }
 
     static MenuManager Lobby => MenuManager.Instance!;

@@ -22,7 +22,7 @@ public static class ErrorTexts
         [CloudError.NoResponse] = NoConnection,
         [CloudError.Outdated] = Outdated,
         [CloudError.WrongHostName] = OtherName,
-        // What the player saw on the screen was out of date.
+        // The screen showed the player something out of date.
         [CloudError.NotAvailable] = HasChanged, [CloudError.NotFound] = HasChanged,
         [CloudError.Gone] = HasChanged, [CloudError.Changed] = HasChanged,
         [CloudError.AlreadyDone] = HasChanged, [CloudError.InsufficientBalance] = HasChanged,

@@ -3,7 +3,7 @@ using System.Reflection;
 namespace Velmora.Client;
 
 /// <summary>
-/// What this device knows about the signed-in player. Created on first use, and kept as long as the client runs. The
+/// This device's knowledge of the signed-in player. Created on first use, and kept as long as the client runs. The
 /// player's records are in <see cref="TapDataStorage.GetOwn{T}"/>; the most common values have a shortcut here.
 /// </summary>
 public sealed partial class UserManager

@@ -23,7 +23,7 @@ public sealed class UpgradePlan
     public int UpgradedLevel { get; private set; }
 
     /// <summary>
-    /// What the heirlooms add now, with the increase in <see cref="AttributeInfo.UpgradeableValue"/>.
+    /// The bonus that the heirlooms add now, with the increase in <see cref="AttributeInfo.UpgradeableValue"/>.
     /// </summary>
     public List<AttributeInfo> Attributes { get; } = [];
 

@@ -1,7 +1,7 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// What a game adds to the engine: its records, its systems, and how player input is stored in the frame.
+/// The parts that a game adds to the engine: its records, its systems, and how player input is stored in the frame.
 /// </summary>
 public abstract class GameRules
 {

@@ -1,7 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// What a search finds. Triggers are bodies of any kind that others can walk through. They are only found on request.
+/// The kinds of bodies that a search finds. Triggers are bodies of any kind that others can walk through. They are only
+/// found on request.
 /// </summary>
 [Flags]
 public enum QueryKinds { Static = 1, Kinematic = 2, Dynamic = 4, All = 7, Triggers = 8 }

@@ -30,7 +30,7 @@ public sealed unsafe partial class Shape
     /// <summary>A record's fields in wire order; a union's members in the order of their tags.</summary>
     public ShapeMember[] Members { get; private init; } = [];
 
-    /// <summary>What a list or array contains. For a dictionary, the pair of key and value.</summary>
+    /// <summary>The type of a list's or array's elements. For a dictionary, the pair of key and value.</summary>
     public Shape? Element { get; private init; }
 
     /// <summary>Number of elements in a fixed array.</summary>

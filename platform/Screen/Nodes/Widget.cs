@@ -25,7 +25,7 @@ public class Widget : Node
     ArtworkPart? piece;
     (Look Look, int Width, int Height, int Edition, LookDetail Detail, bool Flat) drawn;
 
-    /// <summary>What the widget shows, see <see cref="Looks.Look"/>.</summary>
+    /// <summary>The drawing that the widget shows, see <see cref="Looks.Look"/>.</summary>
     public string Look
     {
         get => look.Text;

@@ -2,19 +2,19 @@ using System.Text.Json;
 
 namespace Velmora.Screen.Sound;
 
-/// <summary>What a sound means to the player, which determines its volume.</summary>
+/// <summary>A sound's meaning for the player, which determines its volume.</summary>
 public enum SoundKind
 {
     /// <summary>Buttons, news and everything else that only this player hears.</summary>
     Screen,
 
-    /// <summary>What other units do to each other.</summary>
+    /// <summary>Actions of other units among themselves.</summary>
     Around,
 
-    /// <summary>What the player's own hero does.</summary>
+    /// <summary>Actions of the player's own hero.</summary>
     Own,
 
-    /// <summary>What is done to the player's own hero.</summary>
+    /// <summary>Damage and effects that the player's own hero receives.</summary>
     Pain,
 
     /// <summary>The announcer and the signals of team mates. They have to be understood.</summary>

@@ -2,8 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// What a unit's running animations block, allow and protect from. The animation of the recovery ability has no such
-// effect.
+// Actions that a unit's running animations block or allow, and attacks from which they protect. The animation of the
+// recovery ability has no such effect.
 public unsafe partial struct Abilities
 {
     /// <summary>Whether an animation holds the unit.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What the effects that take control of a unit have in common.</summary>
+/// <summary>The common part of all effects that take control of a unit.</summary>
 static unsafe class CrowdControl
 {
     /// <summary>Returns the unit, or null if it is a building or currently immune to this kind of control.</summary>

@@ -3,7 +3,7 @@ using System.Text.RegularExpressions;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>
-/// What happens to some requests of a <see cref="TestDevice"/> on their way: those whose name or fields
+/// A disruption of some requests of a <see cref="TestDevice"/> on their way: those whose name or fields
 /// match a pattern. The test fails if there were none.
 /// <code>
 /// var slow = device.Disruption = Disruption.Delay(nameof(BuyItem));

@@ -25,7 +25,7 @@ public sealed class FormatTests
         ["VerifyVersion.Response"] = typeof(CloudResult)
     };
 
-    /// <summary>What clients of any age send before they ask the player to update.</summary>
+    /// <summary>The requests that clients of any age send before they ask the player to update.</summary>
     public static readonly HashSet<string> FirstRequests = [nameof(VerifyVersion), nameof(AskRegions)];
 
     static readonly Type[] types = [.. ((Type[])[typeof(Envelope), typeof(Account), typeof(VelmoraServer)])

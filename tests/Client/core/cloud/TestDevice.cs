@@ -86,7 +86,7 @@ sealed class TestDevice : IAsyncDisposable
         }
     }
 
-    /// <summary>What happens to some requests; null means nothing.</summary>
+    /// <summary>The current disruption of requests; null means that there is none.</summary>
     public Disruption? Disruption
     {
         get;

@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>What a match changes in a player's records, and what it doesn't.</summary>
+/// <summary>The changes of a match in a player's records.</summary>
 [Trait("Needs", "server")]
 public sealed class MatchEndTests
 {
