@@ -1,4 +1,5 @@
 using System.Buffers.Binary;
+using System.Runtime.InteropServices;
 using System.Security.Cryptography;
 using Geralt;
 
@@ -30,8 +31,10 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// <summary>How far a number may be ahead of the last one, because packets are lost.</summary>
     const ulong MaxLostPackets = 1 << 16;
 
-    readonly byte[] outgoingKey = (isRelay ? key[(KeyBytes / 2)..] : key[..(KeyBytes / 2)]).ToArray();
-    readonly byte[] incomingKey = (isRelay ? key[..(KeyBytes / 2)] : key[(KeyBytes / 2)..]).ToArray();
+    // Parts of this object. An array would have to be fetched from memory for each packet, which takes longer than
+    // encrypting it.
+    readonly UInt128 outgoingKey = MemoryMarshal.Read<UInt128>(isRelay ? key[(KeyBytes / 2)..] : key);
+    readonly UInt128 incomingKey = MemoryMarshal.Read<UInt128>(isRelay ? key : key[(KeyBytes / 2)..]);
 
     /// <summary>
     /// The number of the last packet sent. The first one is random. Attackers can't guess it, and a server that
@@ -53,7 +56,7 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         if (data.Length < numberAt + NumberBytes) Array.Resize(ref data, numberAt + NumberBytes);
         ulong number = Interlocked.Increment(ref sent) | (pass.IsEmpty ? 0 : PassMark);
         AEGIS128L.Encrypt(data.AsSpan(start, length + TagBytes), data.AsSpan(start, length),
-            WriteNonce(stackalloc byte[AEGIS128L.NonceSize], number), outgoingKey);
+            WriteNonce(stackalloc byte[AEGIS128L.NonceSize], number), GetBytes(in outgoingKey));
         pass.CopyTo(data.AsSpan(passAt));
         BinaryPrimitives.WriteUInt64LittleEndian(data.AsSpan(numberAt), number);
         length += pass.Length + ExtraBytes;
@@ -80,13 +83,15 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         try
         {
             AEGIS128L.Decrypt(data.AsSpan(0, textBytes), data.AsSpan(0, textBytes + TagBytes),
-                WriteNonce(stackalloc byte[AEGIS128L.NonceSize], markedNumber), incomingKey);
+                WriteNonce(stackalloc byte[AEGIS128L.NonceSize], markedNumber), GetBytes(in incomingKey));
         }
         catch (CryptographicException) { return false; }
         MarkArrived(number);
         length = textBytes;
         return true;
     }
+
+    static ReadOnlySpan<byte> GetBytes(in UInt128 key) => MemoryMarshal.AsBytes(new ReadOnlySpan<UInt128>(in key));
 
     /// <summary>Returns the nonce of a packet, which no other packet with the same key has: its number.</summary>
     static Span<byte> WriteNonce(Span<byte> nonce, ulong number)
