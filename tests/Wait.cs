@@ -8,8 +8,11 @@ namespace Velmora.Tests;
 /// </summary>
 static class Wait
 {
-    /// <summary>Time on the <see cref="FairClock"/> after which a test gives up.</summary>
-    public static readonly TimeSpan Timeout = TimeSpan.FromSeconds(20);
+    /// <summary>
+    /// Time on the <see cref="FairClock"/> after which a test gives up. Nothing takes longer than the choice of heroes,
+    /// which lasts for 30 seconds.
+    /// </summary>
+    public static readonly TimeSpan Timeout = TimeSpan.FromSeconds(45);
 
     /// <param name="condition">is checked repeatedly, and may advance the game a little each time</param>
     /// <param name="describeState">returns the current state for the error message</param>
