@@ -17,6 +17,9 @@ sealed class MatchGroup : IAsyncDisposable
     /// </summary>
     const int TicksBetweenActions = 12;
 
+    /// <summary>Ticks after which a match counts as running, and a wait for it begins again.</summary>
+    const int TicksOfProgress = 10 * RelayPackets.TicksPerSecond;
+
     /// <summary>
     /// Ticks that the players stay after the end. The match might not count for players who leave at once.
     /// </summary>
@@ -94,7 +97,19 @@ sealed class MatchGroup : IAsyncDisposable
         [CallerArgumentExpression(nameof(until))] string description = "")
     {
         long before = Stopwatch.GetTimestamp();
-        await Wait.Until(() =>
+        bool hasHappened = false;
+        while (!hasHappened)
+        {
+            // Some attacks last for minutes. Only a match that stands still is given up.
+            int end = links[0].Log.Count + TicksOfProgress;
+            await Wait.Until(() =>
+            {
+                hasHappened = Advance();
+                return hasHappened || links[0].Log.Count > end;
+            }, DescribeState, description);
+        }
+
+        bool Advance()
         {
             double passed = Stopwatch.GetElapsedTime(before).TotalSeconds;
             before = Stopwatch.GetTimestamp();
@@ -106,7 +121,7 @@ sealed class MatchGroup : IAsyncDisposable
             }
             while (Frame.Tick < links[0].Log.Count);                        // catches up if the machine is slow
             return false;
-        }, DescribeState, description);
+        }
 
         string DescribeState() => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, "
             + $"{Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}";
