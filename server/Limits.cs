@@ -19,7 +19,8 @@ static class Limits
 {
     // ---- how often. A whole school may share an IP address.
 
-    public static readonly RateQuota Calls = new("requests, 8 KB each with their responses and notifications",
+    public static readonly RateQuota Calls = new(
+        "requests; every 8 KB counts as one, including responses and notifications",
         new(30, 300), new(1000, 10_000));
 
     /// <summary>

@@ -17,7 +17,7 @@ public static class DataCheck
     {
         var data = new DataFolder(root ?? DataPath.Root);
         if (!data.ReadAll()) return data.Errors;
-        var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
+        var tutorialErrors = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
             .SelectMany(file => ReadOrExplain("tutorials/" + Path.GetFileName(file),
                 () => Tutorial.Parse(File.ReadAllText(file))));
         var screens = new ScreenCheck(data.Root, static (art, looks) => new LookRenderer(art, looks));
@@ -27,7 +27,7 @@ public static class DataCheck
             .. screens.Run(),
             .. RuleNumbers.Check(data.Root),
             .. PetHomeCheck.Run(data.Root),
-            .. lessons,
+            .. tutorialErrors,
             .. CheckTasks(data),
             .. ReadOrExplain("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))
         ];

@@ -58,9 +58,13 @@ public partial class MenuManager : Component
     }
 
     /// <summary>Returns a text in the current language. Works with or without a lobby.</summary>
-    public static string Localization(string term) => LocalizationUtil.Find(term, Key(term));
+    public static string Localization(string term) => LocalizationUtil.Find(term, GetLookupKey(term));
 
-    internal static string Key(string term)
+    /// <summary>
+    /// Returns the key by which a text is looked up. It has no punctuation, so that a text finds its translation even
+    /// if the punctuation differs.
+    /// </summary>
+    internal static string GetLookupKey(string term)
     {
         if (string.IsNullOrEmpty(term)) return "";
         if (term.Contains('《') || term.Contains('》') || term.Contains('！'))

@@ -41,7 +41,7 @@ public static class CommodityTexts
                 if (line.Contains(End)) text.Append(End);
                 passive = "";
             }
-            else text.Append(SayEffects(line, isChinese, out _));
+            else text.Append(TranslateEffects(line, isChinese, out _));
         }
         return text.ToString();
     }
@@ -54,14 +54,14 @@ public static class CommodityTexts
         foreach (string line in info.Detailed.Split('\\'))
         {
             if (IsHeading(line) || count > 1) break;
-            string translated = SayEffects(line, isChinese, out int found);
+            string translated = TranslateEffects(line, isChinese, out int found);
             text.Append('\n', found).Append(translated);
             count += found;
         }
         return text.ToString();
     }
 
-    static string SayEffects(string line, bool isChinese, out int found)
+    static string TranslateEffects(string line, bool isChinese, out int found)
     {
         found = 0;
         foreach (string effect in equipmentEffect)

@@ -68,7 +68,7 @@ public sealed class CardDiceManager()
         CheckDrawCardAnimation();                                      // a card may be waiting since the last time
     }
 
-    /// <summary>Updates the balances, except during a roll: its fish are added when they arrive.</summary>
+    /// <summary>Updates the balances. During a roll they wait until the animation has shown the fish.</summary>
     protected override void OnDataChanged()
     {
         if (!isOpeningCard && !isDrawScroll)

@@ -11,7 +11,7 @@ namespace Velmora.Server;
 public sealed record Damage(string DamagedFile, DateTime? BackupTime);
 
 /// <summary>A SQLite file, with a backup copy beside it in case it is damaged.</summary>
-sealed class SqliteFile(string file, string address)
+sealed class SqliteFile(string file, string connectionString)
 {
     const int Corrupt = 11, NoDatabase = 26;
 
@@ -22,15 +22,15 @@ sealed class SqliteFile(string file, string address)
     /// <summary>Sets a damaged file aside and puts the copy in its place.</summary>
     public async Task<Damage?> RestoreIfDamaged()
     {
-        if (!File.Exists(file) || await IsIntact(address)) return null;
+        if (!File.Exists(file) || await IsIntact(connectionString)) return null;
         SqliteConnection.ClearAllPools();
         string aside = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
         File.Move(file, aside);
         foreach (string rest in (string[])["-wal", "-shm"])
             if (File.Exists(file + rest)) File.Move(file + rest, aside + rest);
-        string backupAddress = new SqliteConnectionStringBuilder { DataSource = BackupPath,
+        string backupConnectionString = new SqliteConnectionStringBuilder { DataSource = BackupPath,
             Pooling = false }.ToString();
-        if (!File.Exists(BackupPath) || !await IsIntact(backupAddress)) return new(aside, null);
+        if (!File.Exists(BackupPath) || !await IsIntact(backupConnectionString)) return new(aside, null);
         var backupTime = File.GetLastWriteTime(BackupPath);
         File.Copy(BackupPath, file);
         return new(aside, backupTime);
@@ -55,11 +55,11 @@ sealed class SqliteFile(string file, string address)
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException) { }
     }
 
-    static async Task<bool> IsIntact(string address)
+    static async Task<bool> IsIntact(string connectionString)
     {
         try
         {
-            await using var connection = new SqliteConnection(address);
+            await using var connection = new SqliteConnection(connectionString);
             await connection.OpenAsync();
             return await connection.ExecuteScalarAsync<string>("pragma quick_check(1)") == "ok";
         }
@@ -74,7 +74,7 @@ sealed class SqliteFile(string file, string address)
     /// </summary>
     public async Task BackUp()
     {
-        // A copy from the future was made while the clock was wrong.
+        // A backup may be dated in the future if the clock was wrong, so compare the absolute age.
         if (File.Exists(BackupPath))
         {
             var age = DateTime.UtcNow - File.GetLastWriteTimeUtc(BackupPath);
@@ -87,7 +87,7 @@ sealed class SqliteFile(string file, string address)
         long free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
         if (free < needed) throw new IOException($"it needs {needed >> 20} MB, but only {free >> 20} MB are free");
         CreatePrivate(next);
-        await using var connection = new SqliteConnection(address);
+        await using var connection = new SqliteConnection(connectionString);
         await connection.OpenAsync();
         try { await connection.ExecuteAsync("vacuum into @next", new { next }); }
         catch (SqliteException)                     // the disk has filled up meanwhile

@@ -1,14 +1,21 @@
 namespace Velmora.Server;
 
 /// <summary>A match that is running, or has ended recently. The row's owner is its room.</summary>
+/// <param name="Machine">
+/// The server that runs the match, see <see cref="Database.Machine"/>. Empty until one has started it.
+/// </param>
+/// <param name="Host">The address at which clients reach that server.</param>
 /// <param name="Seats">By slot.</param>
 /// <param name="Rules">The fingerprint of the match's rules.</param>
 /// <param name="Moves">
 /// How often the match has moved to another server. Reports with a lower number are outdated.
 /// </param>
-/// <param name="People">The players by slot, for the first tick.</param>
+/// <param name="People">The serialized players by slot, for the first tick.</param>
 /// <param name="IsDecided">A team has won. The players may still be looking at the end.</param>
-/// <param name="IsLost">The match can't have a result. It is played to its end and counts for nobody.</param>
+/// <param name="IsLost">
+/// The match can't have a result, for example because the server can't simulate it. Its players can finish it, but it
+/// counts for nobody.
+/// </param>
 /// <param name="IsOver">All players have left.</param>
 /// <param name="Room">The ID of the room in which the match began.</param>
 sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats,

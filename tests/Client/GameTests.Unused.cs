@@ -25,7 +25,7 @@ public sealed partial class GameTests
             .SelectMany(static type => type.GetMembers(UnusedTypeFinder.OwnMembers))
             .Where(member => (IsInternal(member) ? withTests : words).GetValueOrDefault(member.Name) == 1
                 && !HasReason(member) && !IsUsedUnnamed(member));
-        var types = UnusedTypeFinder.Types(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type));
+        var types = UnusedTypeFinder.FindUnusedTypes(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type));
         string[] unused =
         [
             .. members.Select(static member => $"{member.DeclaringType}.{member.Name}"),

@@ -16,12 +16,12 @@ static class UnusedTypeFinder
     public const BindingFlags OwnMembers = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static
         | BindingFlags.Instance | BindingFlags.DeclaredOnly;
 
-    public static IEnumerable<Type> Types(IEnumerable<Assembly> assemblies)
+    public static IEnumerable<Type> FindUnusedTypes(IEnumerable<Assembly> assemblies)
     {
         Type[] all = [.. assemblies.SelectMany(static assembly => assembly.GetTypes())];
         var used = new HashSet<Type>();
         foreach (var type in all)
-            foreach (var other in Named(type).SelectMany(Parts).Select(Outermost))
+            foreach (var other in GetReferencedTypes(type).SelectMany(UnwrapType).Select(Outermost))
                 if (other != Outermost(type)) used.Add(other);
         return all.Where(type => !type.IsNested && !type.Name.Contains('<') && !used.Contains(type));
     }
@@ -32,13 +32,13 @@ static class UnusedTypeFinder
         return type.IsGenericType ? type.GetGenericTypeDefinition() : type;
     }
 
-    static IEnumerable<Type> Parts(Type type)
+    static IEnumerable<Type> UnwrapType(Type type)
     {
-        if (type.HasElementType) return Parts(type.GetElementType()!);
-        return type.IsGenericType ? type.GetGenericArguments().SelectMany(Parts).Append(type) : [type];
+        if (type.HasElementType) return UnwrapType(type.GetElementType()!);
+        return type.IsGenericType ? type.GetGenericArguments().SelectMany(UnwrapType).Append(type) : [type];
     }
 
-    static IEnumerable<Type> Named(Type type) =>
+    static IEnumerable<Type> GetReferencedTypes(Type type) =>
     [
         .. type.BaseType is { } from ? [from] : Array.Empty<Type>(),
         .. type.GetInterfaces(),
@@ -46,11 +46,11 @@ static class UnusedTypeFinder
         .. type.GetMembers(OwnMembers).SelectMany(static member => member.GetCustomAttributesData())
             .Select(static note => note.AttributeType),
         .. type.GetFields(OwnMembers).Select(static field => field.FieldType),
-        .. type.GetMethods(OwnMembers).SelectMany(Named),
-        .. type.GetConstructors(OwnMembers).SelectMany(Named)
+        .. type.GetMethods(OwnMembers).SelectMany(GetReferencedTypes),
+        .. type.GetConstructors(OwnMembers).SelectMany(GetReferencedTypes)
     ];
 
-    static IEnumerable<Type> Named(MethodBase method)
+    static IEnumerable<Type> GetReferencedTypes(MethodBase method)
     {
         if (method is MethodInfo { ReturnType: var result }) yield return result;
         foreach (var part in method.GetParameters()) yield return part.ParameterType;

@@ -125,7 +125,7 @@ public sealed class PetHomeTests
     [Theory, Trait("Long", "")]
     [InlineData(1, 80, 100, 100)]
     [InlineData(3, 60, 80, 100)]
-    public void Cat_returns_after_three_hours_within_a_few_visits(int cats, params int[] percent)
+    public void Cat_comes_home_within_a_few_visits_after_its_trip_ends(int cats, params int[] percent)
     {
         const int Runs = 2000;
         var returnCounts = new int[percent.Length];

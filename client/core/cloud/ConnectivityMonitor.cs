@@ -14,10 +14,10 @@ public sealed class ConnectivityMonitor
 
     App? watched;
     Task<bool>? probe;
-    float unanswered, lastProbe, matchSilence;
+    float secondsUnanswered, secondsAtLastProbe, matchSilence;
 
     /// <summary>Whether the client has been offline long enough to tell the player.</summary>
-    public bool IsOffline => unanswered > OfflineAfter || IsMatchStalled;
+    public bool IsOffline => secondsUnanswered > OfflineAfter || IsMatchStalled;
 
     /// <summary>Whether the server is so busy that the player has to wait for a turn to sign in.</summary>
     public bool IsInLoginQueue { get; set; }
@@ -49,14 +49,14 @@ public sealed class ConnectivityMonitor
         if (connection.SignedIn == null || !isQuiet || probe is { IsCompleted: true, Result: true })
         {
             probe = null;
-            unanswered = lastProbe = 0;
+            secondsUnanswered = secondsAtLastProbe = 0;
         }
-        else if (probe == null || probe.IsCompleted && unanswered > lastProbe + ProbeInterval)
+        else if (probe == null || probe.IsCompleted && secondsUnanswered > secondsAtLastProbe + ProbeInterval)
         {
             probe = SendProbe(connection);
-            lastProbe = unanswered;
+            secondsAtLastProbe = secondsUnanswered;
         }
-        else unanswered += time;
+        else secondsUnanswered += time;
     }
 
     /// <summary>Sends a small request, which any server can answer at once.</summary>

@@ -11,14 +11,18 @@ sealed class HeldRow(string className)
 
     public string Class => className;
 
-    /// <summary>Other players' rows of this class. They are requested each time, because they aren't sent.</summary>
+    /// <summary>
+    /// Other players' rows of this class. The server doesn't send them by itself, so each use requests them.
+    /// </summary>
     public PlayersRows Others { get; } = new(className);
 
     /// <summary>Settings that the player has changed and the server hasn't received yet.</summary>
-    public UnsyncedFields Choices => field ??= new(this);
+    public UnsyncedFields UnsyncedSettings => field ??= new(this);
 
-    /// <summary>Sends changed settings, if clients can't write rows of this class themselves; otherwise null.</summary>
-    public Func<Fields, Task>? Choose { get; init; }
+    /// <summary>
+    /// Saves settings by a special request; null if clients may write rows of this class directly.
+    /// </summary>
+    public Func<Fields, Task>? SendSettings { get; init; }
 
     /// <summary>Whether all players share this row.</summary>
     public bool IsGlobal { get; init; }
@@ -47,7 +51,7 @@ sealed class HeldRow(string className)
     {
         if (cached is { } known && known.Row == Latest) return (T)known.Held;
         var row = Latest?.Copy() ?? Row.Empty(className);
-        Choices.ApplyTo(row);
+        UnsyncedSettings.ApplyTo(row);
         cached = (Latest, row.As<T>());
         return (T)cached.Value.Held;
     }
@@ -104,7 +108,7 @@ sealed class HeldRow(string className)
     public Task Settled => lastChange;
 
     /// <summary>Runs the changes of a class one after the other, in the order of the calls.</summary>
-    public async Task<T> InLine<T>(Func<Task<T>> change)
+    public async Task<T> RunInOrder<T>(Func<Task<T>> change)
     {
         var before = lastChange;
         string accountId = UserManager.Instance.ObjectId;
@@ -127,6 +131,6 @@ sealed class HeldRow(string className)
         IsKnown = false;
         cached = null;
         Others.Clear();
-        Choices.Clear();
+        UnsyncedSettings.Clear();
     }
 }

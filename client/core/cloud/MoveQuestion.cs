@@ -5,7 +5,7 @@ namespace Velmora.Client.Core;
 /// at other servers. Until the player answers, no key is tried and no account is created.
 /// </summary>
 /// <param name="elsewhere">
-/// the addresses of those servers; empty if the account should be at this server, which doesn't know it
+/// the addresses of those servers; empty if the device has an account for this server, but the server doesn't know it
 /// </param>
 public sealed class MoveQuestion(string[] elsewhere)
 {

@@ -18,7 +18,7 @@ public sealed class Outbox
 
     /// <summary>One task per kind of change: changes of a kind arrive in order, and don't delay other kinds.</summary>
     readonly Dictionary<string, Task> deliveries = [];
-    readonly Dictionary<Guid, Action> arrivals = [];
+    readonly Dictionary<Guid, Action> arrivalCallbacks = [];
 
     public static Outbox Instance => instance.Value;
 
@@ -51,7 +51,7 @@ public sealed class Outbox
         var posted = new PostedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
             JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
             now + (long)(lifetime ?? PostedChange.MaxAge).TotalMilliseconds, failure);
-        if (arrived != null) arrivals[posted.Number] = arrived;
+        if (arrived != null) arrivalCallbacks[posted.Number] = arrived;
         kept.Value.Add(posted);
         kept.Save();
         _ = Deliver();
@@ -68,7 +68,7 @@ public sealed class Outbox
 
     async Task DeliverKind(string name)
     {
-        await Task.Yield();             // no event of another change is raised while Post still runs
+        await Task.Yield();             // lets Post return before any event is raised
         try
         {
             Guid delayed = default;
@@ -105,6 +105,6 @@ public sealed class Outbox
         if (removed == 0) return;               // the player has signed out: the change waits in their own outbox
         kept.Save();
         Completed?.Invoke(posted, response);
-        if (arrivals.Remove(posted.Number, out var arrived) && response.Code == 0) arrived();
+        if (arrivalCallbacks.Remove(posted.Number, out var arrived) && response.Code == 0) arrived();
     }
 }

@@ -71,7 +71,7 @@ sealed class UnsyncedFields(HeldRow row)
     {
         if (fields.Count == 0) return;
         var mine = Unsynced;
-        try { await (row.Choose?.Invoke(fields) ?? row.InLine(() => row.Write(fields))); }
+        try { await (row.SendSettings?.Invoke(fields) ?? row.RunInOrder(() => row.Write(fields))); }
         catch (CloudException exception)
         {
             if (!exception.IsTransient) Forget();

@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The music: one playlist in the lobby, another one once the fight begins, silence in between. It is controlled by
-/// events alone. During a match, this component of the menu still exists. Only the newest one plays the battle music.
+/// events alone. The menu's component still exists during a match, so only the newest component plays battle music.
 /// </summary>
 public sealed class LoopPlaybackClip : Component
 {
@@ -18,7 +18,7 @@ public sealed class LoopPlaybackClip : Component
     static readonly PerGame<List<LoopPlaybackClip>> all = new(static () => []);
 
     IReadOnlyList<string> clips = [];
-    int playIndex, playAfter = -1;
+    int playIndex, lastPlayedIndex = -1;
     bool isBgmStop;
     float musicValue;
 
@@ -60,11 +60,11 @@ public sealed class LoopPlaybackClip : Component
             audioSource.Volume = musicValue;
             audioSource.Clip = clips[playIndex];
             audioSource.Play();
-            playAfter = playIndex;
+            lastPlayedIndex = playIndex;
             playIndex = -1;
         }
         if (!isBgmStop && playIndex < 0 && !audioSource.IsPlaying)
-            playIndex = playAfter + 1 < clips.Count ? playAfter + 1 : 0;
+            playIndex = lastPlayedIndex + 1 < clips.Count ? lastPlayedIndex + 1 : 0;
     }
 
     void OnMusicValue(UEvent evt)

@@ -35,25 +35,25 @@ public static class LoadingOverlay
         }
     }
 
-    public static Task ShowWhile(Node panel, Task answer) => ShowWhile(panel, Then(answer));
+    public static Task ShowWhile(Node panel, Task answer) => ShowWhile(panel, WithResult(answer));
 
     /// <summary>
     /// Loads the content of a page: <c>if (await LoadingOverlay.Load(Node, LoadMatches) is { } matches)
     /// Fill(matches);</c> If there is no answer, the page says so, and a tap tries again.
     /// </summary>
     /// <returns>null if the page has closed in the meantime</returns>
-    public static async Task<T?> Load<T>(Node panel, Func<Task<T?>> question) where T : class
+    public static async Task<T?> Load<T>(Node panel, Func<Task<T?>> request) where T : class
     {
         do
         {
             panel.FindOrNull("unanswered")?.Destroy();
-            if (await ShowWhile(panel, question()) is { } answer) return answer;
+            if (await ShowWhile(panel, request()) is { } answer) return answer;
         }
         while (await RetryPrompt.Confirm(panel));
         return null;
     }
 
-    static async Task<bool> Then(Task task)
+    static async Task<bool> WithResult(Task task)
     {
         await task;
         return true;

@@ -133,8 +133,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>
-    /// Whether it is a drawer: it fills an edge of the screen. Smaller widgets in a corner pop up like windows, so that
-    /// they can be tapped at once.
+    /// Whether it is a drawer: it fills an edge of the screen. Small corner widgets grow in place instead of sliding
+    /// in, so players can tap them during the animation.
     /// </summary>
     bool IsDrawer => !IsPage && Body.Anchor.X != .5f && Body.Grow.Y == 1;
 

@@ -28,7 +28,7 @@ public partial class TapDataStorage
         }
         SetTiers(GetGlobalRows(RankLevel.Class));
         await Cloud.RunAndLogErrors(() =>
-            Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.Choices.Sync())));
+            Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.UnsyncedSettings.Sync())));
         if (!ReferenceEquals(user, CurrentUser.CurrentUser)) return false;
         if (CurrentUser.SignedInAt == default) CurrentUser.SignedInAt = snapshot.Now;
         DataRefresher.Instance.CompleteReload(eventCount);

@@ -32,7 +32,7 @@ public partial class TapDataStorage
             if (exception.Code != CloudError.NoResponse)
             {
                 var affected = all.Where(row => row.Class == Prices.Class || classes.Contains(row.Class));
-                await Cloud.OrDefault(() => Task.WhenAll(affected.Select(static row => row.InLine(row.Request))));
+                await Cloud.OrDefault(() => Task.WhenAll(affected.Select(static row => row.RunInOrder(row.Request))));
             }
             return (Of(exception), default);
         }
@@ -77,7 +77,7 @@ public partial class TapDataStorage
         foreach (var row in all.Where(row => !row.IsGlobal && classes.Contains(row.Class)))
         {
             var inner = save;
-            save = () => row.InLine(inner);
+            save = () => row.RunInOrder(inner);
         }
         var response = await save();
         if (player == CurrentUser.ObjectId) ApplyVersions(rowsOf(response) ?? []);

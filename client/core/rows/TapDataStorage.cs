@@ -13,7 +13,7 @@ public sealed partial class TapDataStorage
     [
         new(Account.Class) { Changed = static _ => ShowBalances() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.OnRecordChanged() },
-        new(HeirloomInventory.Class) { Choose = static pages => Instance.SetPages(pages) },
+        new(HeirloomInventory.Class) { SendSettings = static pages => Instance.SetPages(pages) },
         new(SeasonPass.Class) { Changed = static _ => CurrentUser.Season.UpdateTo(DateTimeUtil.GetWorldTime(),
             Random.Shared) },
         new(SignInRewards.Class) { IsGlobal = true },
@@ -52,7 +52,7 @@ public sealed partial class TapDataStorage
     }
 
     /// <summary>Whether the player has changed settings that the server hasn't received.</summary>
-    internal bool HasUnsentChanges => Array.Exists(all, static row => row.Choices.AreWaiting);
+    internal bool HasUnsentChanges => Array.Exists(all, static row => row.UnsyncedSettings.AreWaiting);
 
     /// <summary>Completes when all changes requested so far have their responses, or have failed.</summary>
     public Task WaitForWrites() => Task.WhenAll([pendingResults, .. all.Select(static row => row.Settled)]);
@@ -105,7 +105,7 @@ public sealed partial class TapDataStorage
         if (!IsSignedIn && LoginManager.Instance is not { HasPlayer: true }) return Task.CompletedTask;
         return Cloud.RunAndLogErrors(async () =>
         {
-            try { await Of<T>().Choices.Set(fields); }
+            try { await Of<T>().UnsyncedSettings.Set(fields); }
             catch (CloudException exception) when (app != null && !exception.IsTransient)
             {
                 MessagesUI.ShowToast(app, ErrorTexts.GetMessage(exception.Code));

@@ -18,20 +18,20 @@ public static partial class LocalizationUtil
         Table = table;
         table.GetPlaceholder = RuleNumbers.Find;
         // Both sides of a lookup must normalise terms in the same way.
-        table.AddKeys(Key);
-        table.AddKeys(MenuManager.Key);
+        table.AddKeys(GetLookupKey);
+        table.AddKeys(MenuManager.GetLookupKey);
     }
 
     /// <summary>The separator between a name and a description.</summary>
     public static string Colon => Table is { IsLatin: true } ? ": " : "：";
 
-    public static string Localization(string term) => Find(term, Key(term));
+    public static string Localization(string term) => Find(term, GetLookupKey(term));
 
     /// <summary>
     /// Returns the translation if the text is one of the client's own, or null. For texts from players, or texts that
     /// contain names.
     /// </summary>
-    public static string? FindTranslation(string text) => Row(MenuManager.Key(text));
+    public static string? FindTranslation(string text) => Row(MenuManager.GetLookupKey(text));
 
     static string? Row(string key) => Table?.Find(key) is { Length: > 0 } text ? text : null;
 
@@ -48,7 +48,7 @@ public static partial class LocalizationUtil
         return term;
     }
 
-    static string Key(string term)
+    static string GetLookupKey(string term)
     {
         if (string.IsNullOrEmpty(term)) return "";
         if (term.Contains('《') || term.Contains('》')) return term.Replace("《", "").Replace("》", "");

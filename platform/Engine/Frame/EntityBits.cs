@@ -27,11 +27,11 @@ public unsafe struct EntityBits
     }
 
     /// <summary>Returns the lowest bit that is clear in both sets, or -1.</summary>
-    public static int LowestFree(in EntityBits taken, in EntityBits resting)
+    public static int LowestFree(in EntityBits taken, in EntityBits freedThisTick)
     {
         for (int w = 0; w < Words; w++)
         {
-            ulong free = ~(taken.Word[w] | resting.Word[w]);
+            ulong free = ~(taken.Word[w] | freedThisTick.Word[w]);
             if (free != 0) return (w << 6) + BitOperations.TrailingZeroCount(free);
         }
         return -1;

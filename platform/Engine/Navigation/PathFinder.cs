@@ -15,16 +15,16 @@ sealed class PathFinder(NavPolygons ways)
     {
         public int Search;                  // the search that wrote this entry; entries of earlier ones are invalid
         public bool IsClosed;
-        public Fp Walked, Whole;         // distance from the goal to here; the same plus the straight line to the start
+        public Fp Walked, EstimatedTotal;   // cost from the goal to here, and the estimated total to the start
         public FpVec2 Entry;
         public int Next;                    // the next polygon towards the goal
-        public NavPolygons.Portal Door;       // the portal to that polygon, as seen from its other side
+        public NavPolygons.Portal Portal;   // the portal to that polygon; left and right are as seen from there
     }
 
     readonly Step[] steps = new Step[ways.Count];
     readonly int[] open = new int[ways.Count];
-    // Left and right ends of the portals on the path.
-    readonly FpVec2[][] posts = [new FpVec2[ways.Count + 1], new FpVec2[ways.Count + 1]];
+    // Ends of the portals on the path, as seen in walking direction: first all right ones, then all left ones.
+    readonly FpVec2[][] portalEnds = [new FpVec2[ways.Count + 1], new FpVec2[ways.Count + 1]];
     int search, openCount;
 
     /// <param name="goal">is moved onto the mesh</param>
@@ -43,21 +43,21 @@ sealed class PathFinder(NavPolygons ways)
     {
         search++;
         openCount = 0;
-        AddStep(last, new() { Entry = goal, Whole = FpVec2.Distance(goal, start) });
+        AddStep(last, new() { Entry = goal, EstimatedTotal = FpVec2.Distance(goal, start) });
         while (openCount > 0)
         {
             int here = RemoveBest();
             if (here == first) return true;
             ref var step = ref steps[here];
-            foreach (ref readonly var door in ways[here].Doors.AsSpan())
+            foreach (ref readonly var portal in ways[here].Doors.AsSpan())
             {
-                if (!ways[door.To].IsOpen(regions)) continue;
-                var entry = Through(door, step.Entry, start);
+                if (!ways[portal.To].IsOpen(regions)) continue;
+                var entry = GetCrossing(portal, step.Entry, start);
                 var walked = step.Walked + FpVec2.Distance(step.Entry, entry);
-                AddStep(door.To, new()
+                AddStep(portal.To, new()
                 {
-                    Entry = entry, Walked = walked, Whole = walked + FpVec2.Distance(entry, start), Next = here,
-                    Door = door,
+                    Entry = entry, Walked = walked, EstimatedTotal = walked + FpVec2.Distance(entry, start),
+                    Next = here, Portal = portal,
                 });
             }
         }
@@ -69,7 +69,7 @@ sealed class PathFinder(NavPolygons ways)
         ref var known = ref steps[polygon];
         bool isNew = known.Search != search;
         // Already reached on a path that is at least as short.
-        if (!isNew && (known.IsClosed || known.Whole <= step.Whole)) return;
+        if (!isNew && (known.IsClosed || known.EstimatedTotal <= step.EstimatedTotal)) return;
         if (isNew)
         {
             open[openCount] = polygon;
@@ -83,7 +83,7 @@ sealed class PathFinder(NavPolygons ways)
     {
         int best = 0;
         for (int i = 1; i < openCount; i++)
-            if (steps[open[i]].Whole < steps[open[best]].Whole) best = i;
+            if (steps[open[i]].EstimatedTotal < steps[open[best]].EstimatedTotal) best = i;
         int polygon = open[best];
         openCount--;
         open[best] = open[openCount];
@@ -92,31 +92,30 @@ sealed class PathFinder(NavPolygons ways)
     }
 
     /// <summary>
-    /// Returns the point where the shortest path between two places crosses a portal. If
-    /// both lie on the same side, it is where the path touches the portal.
+    /// Returns the point of the portal through which the path between the two places is shortest. They may also lie on
+    /// the same side of the portal.
     /// </summary>
-    static FpVec2 Through(in NavPolygons.Portal door, FpVec2 from, FpVec2 to)
+    static FpVec2 GetCrossing(in NavPolygons.Portal portal, FpVec2 from, FpVec2 to)
     {
-        FpVec2 width = door.Right - door.Left, a = from - door.Left, b = to - door.Left;
+        FpVec2 width = portal.Right - portal.Left, a = from - portal.Left, b = to - portal.Left;
         long near = Math.Abs(FpVec2.FullCross(width, a)), far = Math.Abs(FpVec2.FullCross(width, b));
         long part = FpVec2.FullDot(width, a), whole = FpVec2.FullDot(width, width);
         if (near > 0)
             part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(near, near + far) >> FpMath.Fine);
-        if (part <= 0) return door.Left;
-        return part >= whole ? door.Right : door.Left + NavPolygons.Part(width, part, whole);
+        if (part <= 0) return portal.Left;
+        return part >= whole ? portal.Right : portal.Left + NavPolygons.Part(width, part, whole);
     }
 
     /// <summary>
-    /// Whether a place lies in the portal itself. Seen from there, the ends lie in opposite directions, so neither is a
-    /// corner of the path.
+    /// Whether a place is on the portal itself. If so, the path doesn't bend at the portal's ends.
     /// </summary>
-    static bool IsIn(in NavPolygons.Portal door, FpVec2 place) =>
-        FpVec2.FullCross(door.Left - place, door.Right - place) == 0
-            && FpVec2.FullDot(door.Left - place, door.Right - place) <= 0;
+    static bool IsIn(in NavPolygons.Portal portal, FpVec2 place) =>
+        FpVec2.FullCross(portal.Left - place, portal.Right - place) == 0
+            && FpVec2.FullDot(portal.Left - place, portal.Right - place) <= 0;
 
     /// <summary>
-    /// Whether the path gets to a point without bending around the other side's post: it passes the post on the inside,
-    /// or ends before it.
+    /// Whether <paramref name="next"/> is inside the funnel's other edge, or on it but nearer than
+    /// <paramref name="post"/>, the end of that edge.
     /// </summary>
     static bool IsBefore(FpVec2 post, FpVec2 next, int inward)
     {
@@ -130,14 +129,14 @@ sealed class PathFinder(NavPolygons ways)
         int count = 0;
         for (int polygon = first; polygon != last; polygon = steps[polygon].Next)
         {
-            ref var door = ref steps[polygon].Door;
-            if (count == 0 && IsIn(door, from)) continue;
-            posts[0][count] = door.Left;
-            posts[1][count] = door.Right;
+            ref var portal = ref steps[polygon].Portal;
+            if (count == 0 && IsIn(portal, from)) continue;
+            portalEnds[0][count] = portal.Left;
+            portalEnds[1][count] = portal.Right;
             count++;
         }
-        posts[0][count] = goal;
-        posts[1][count] = goal;
+        portalEnds[0][count] = goal;
+        portalEnds[1][count] = goal;
         count++;
 
         // Everything between the two tips is visible from the apex. Side 0 is the right one, side 1 the left one.
@@ -148,11 +147,11 @@ sealed class PathFinder(NavPolygons ways)
             for (int side = 0; side < 2; side++)
             {
                 int other = 1 - side, inward = 1 - 2 * side;
-                var next = posts[side][i] - apex;
+                var next = portalEnds[side][i] - apex;
                 if (inward * FpVec2.FullCross(tips[side] - apex, next) < 0) continue;
                 if (tips[side] == apex || IsBefore(tips[other] - apex, next, inward))
                 {
-                    tips[side] = posts[side][i];
+                    tips[side] = portalEnds[side][i];
                     at[side] = i;
                     continue;
                 }

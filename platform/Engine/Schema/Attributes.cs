@@ -14,8 +14,8 @@ public sealed class ComponentAttribute(int order) : Attribute
 }
 
 /// <summary>
-/// Marks a field that the match writes, or the rules when it begins: data can't set it. On a record it applies to all
-/// fields.
+/// Marks a field that only the rules write, at the start or during a match. Data files can't set it. On a record, the
+/// attribute applies to all fields.
 /// </summary>
 [AttributeUsage(AttributeTargets.Struct | AttributeTargets.Class | AttributeTargets.Field)]
 public sealed class StateAttribute : Attribute;
@@ -50,8 +50,8 @@ public sealed class EventAttribute(int id) : Attribute
 }
 
 /// <summary>
-/// Marks a struct that has a method for each value of an enum, with the same
-/// name. The generator adds Run, which calls the method for a value.
+/// Marks a struct with one method per enum value, named after it. The generator adds Run, which calls the method for a
+/// value.
 /// </summary>
 [AttributeUsage(AttributeTargets.Struct)]
 public sealed class RulesAttribute(Type names) : Attribute

@@ -8,7 +8,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
 {
     public MatchSetup Setup => setup;
 
-    /// <summary>The frame after the last final tick. It is the same on all clients.</summary>
+    /// <summary>The frame after the last verified tick. It is the same on all clients.</summary>
     public Frame Verified { get; } = setup.FirstFrame(localSlots);
 
     /// <summary>
@@ -84,7 +84,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
 }
 
 /// <summary>
-/// Counts the ticks that are due. After a long pause it skips time, because catching up would look like a race.
+/// Counts the ticks that are due. After a long pause it skips time, so that the match doesn't run in fast motion.
 /// </summary>
 public struct TickClock(int ticksPerSecond)
 {

@@ -68,7 +68,7 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
     internal string PathOf(string name, string ending) => PathOf(skins.EffectOf(name)) + ending;
     string PathOf(string name) => heroFiles.GetValueOrDefault(name) ?? Path.Combine(art, name);
 
-    // "puppets/lizi_1" is look_1 in the folder of lizi, "icons/lizi_2" is icon_2, "fx/nut" is fx/nut.
+    // lizi/look_1.svg is named "puppets/lizi_1", lizi/icon_2.svg "icons/lizi_2", lizi/fx/nut.svg "fx/nut".
     static Dictionary<string, string> FindHeroFiles(string heroes)
     {
         var found = new Dictionary<string, string>();

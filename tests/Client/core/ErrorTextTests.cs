@@ -43,7 +43,7 @@ public sealed class ErrorTextTests
             LobbyState.Match.GetEndMessage(EnterMatch.JoinedOtherMatchMessage)
         ];
         var untranslated = terms.Where(static term => term is { Length: > 0 }).Distinct()
-            .Where(term => test.App.Texts.FindAll(MenuManager.Key(term!)) is not { Count: > 0 } all
+            .Where(term => test.App.Texts.FindAll(MenuManager.GetLookupKey(term!)) is not { Count: > 0 } all
                 || all.Contains(""));
         Assert.Equal([], untranslated);
     }

@@ -39,8 +39,7 @@ public sealed class FriendshipTests
         await mimi.Request(new AskFriendship(tomUser.Id));
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
         Assert.Empty(await tom.Request(new ListFriendRequests(0, 9)));
-        // Repeated requests must not reach a player who has blocked the sender, even if the sender has blocked them
-        // before.
+        // Nobody can bother a player with the same request again and again by blocking the player in between.
         bool isSent = await mimi.Request(new AskFriendship(tomUser.Id));
         Assert.False(isSent);
         Assert.Empty(await tom.Request(new ListFriendRequests(0, 9)));
@@ -130,7 +129,7 @@ public sealed class FriendshipTests
 
     [Theory]
     [InlineData(false), InlineData(true)]
-    public async Task A_declined_or_withdrawn_request_comes_again_without_a_notice_and_can_be_accepted(bool isWithdrawn)
+    public async Task Repeated_friend_request_sends_no_notification_but_can_be_accepted(bool isWithdrawn)
     {
         await using var server = await TestServer.Start();
         var (mimi, mimiUser) = await server.Enter();

@@ -29,7 +29,7 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void Only_the_strongest_of_the_equipment_skills_with_one_name_works()
+    public void Equipment_skills_with_the_same_name_dont_stack()
     {
         BuyOrSell(1307);
         BuyOrSell(1207);
@@ -73,7 +73,7 @@ public sealed class EquipmentTests : IDisposable
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Boots_shorten_slows_by_equipment_whichever_hero_was_created_first(bool isWearerSlowed)
+    public void Boots_shorten_slows_caused_by_equipment_for_either_hero(bool isWearerSlowed)
     {
         var (slowed, attacker) = isWearerSlowed ? (ring.Wearer, ring.Dummy) : (ring.Dummy, ring.Wearer);
         int TicksOfSlow()
