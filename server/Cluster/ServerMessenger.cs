@@ -43,7 +43,7 @@ sealed class ServerMessenger(ConnectedPlayers players, Silo silo) : Grain, IServ
 }
 
 /// <summary>
-/// The placement of a grain on the server whose address is its key, whoever calls it first. If that server is gone,
+/// The placement of a grain on the server whose address is its key, not on that of the caller. If that server is gone,
 /// calls fail.
 /// </summary>
 sealed class KeyedServerPlacement : PlacementStrategy

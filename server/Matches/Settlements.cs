@@ -6,7 +6,7 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// The results of matches. Each is recorded once for each player, whoever asks for it, even if the player is gone by
+/// The results of matches. Each is recorded once for each player, even if the player is gone by
 /// then. If that fails, it is made up for when the player next enters the game.
 /// </summary>
 sealed class Settlements(Database database, RowStore store, Silo silo, PlayerActions playerActions,

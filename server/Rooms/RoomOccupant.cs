@@ -71,7 +71,7 @@ sealed class RoomOccupant
     /// </summary>
     public bool IsResponsive(long now) => AwaySince == 0 && !IsDisconnected && now - lastContact < ResponsiveWithin;
 
-    /// <summary>Returns whether the client has sent nothing for so many milliseconds.</summary>
+    /// <summary>Returns whether the client has sent nothing for this number of milliseconds.</summary>
     public bool IsSilentFor(long duration, long now) => now - lastContact > duration;
 
     public bool HasTimedOut(long now) =>

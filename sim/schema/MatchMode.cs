@@ -12,7 +12,7 @@ public enum MatchModeType
     Matching, CreateRoom, Solo, Practice, Qualifying, AIMatching, LadderMatching, NoviceGuidance,
 }
 
-/// <summary>Against whom a match is played.</summary>
+/// <summary>The kind of opponents in a match.</summary>
 public enum Opponents
 {
     /// <summary>Unknown players. Everybody has to confirm, idle players are warned, and fair play is rated.</summary>

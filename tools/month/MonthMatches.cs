@@ -6,7 +6,7 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-// The player's matches, with whoever else is searching.
+// The player's matches, with other players who are searching.
 sealed partial class MonthPlayer
 {
     static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying];
