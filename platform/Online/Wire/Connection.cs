@@ -326,13 +326,19 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Subscribes to one kind of notification, in the loop of the calling thread. A later listener replaces the earlier
-    /// one.
+    /// Subscribes to one kind of notification. A later listener replaces the earlier one. It receives notifications one
+    /// after another in their order: in the <see cref="MainLoop"/> of the calling thread, or if that has none, on the
+    /// connection's own thread. There it must not wait for a response.
     /// </summary>
     public void Subscribe<T>(Action<T> listener) where T : INotification
     {
-        var loop = SynchronizationContext.Current ?? new SynchronizationContext();
-        listeners[typeof(T).Name] = body => loop.Post(_ => listener(CloudJson.Read<T>(body)), null);
+        var loop = SynchronizationContext.Current as MainLoop;
+        listeners[typeof(T).Name] = body =>
+        {
+            var notification = CloudJson.Read<T>(body);
+            if (loop == null) listener(notification);
+            else loop.Post(_ => listener(notification), null);
+        };
     }
 
     public void Unsubscribe<T>() => listeners.TryRemove(typeof(T).Name, out _);
