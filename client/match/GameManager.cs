@@ -16,17 +16,17 @@ public sealed partial class GameManager : Component
     {
         public readonly List<EntityRef> Heroes = [], EnemyHeroes = [];
 
-        /// <summary>The number of heroes created so far. Exchanging a hero in practice creates another one.</summary>
+        /// <summary>The number of heroes created so far. Exchanging a hero in practice creates a new hero.</summary>
         public int Made;
 
-        /// <summary>The viewer's team. Spectators change it when they follow a hero of the other one.</summary>
+        /// <summary>The viewer's team. It changes when a spectator follows a hero of the other team.</summary>
         public int Team;
     }
 
     static readonly PerGame<ViewerState> seen = new(static () => new());
 
     /// <summary>
-    /// All heroes in the order of the frame, and those of the opposing team. They only change when a hero
+    /// All heroes in the order of the frame, and the heroes of the opposing team. Both lists only change when a hero
     /// is exchanged in practice, or when the viewer's team changes.
     /// </summary>
     public static List<EntityRef> Heroes => seen.Value.Heroes;
@@ -87,7 +87,8 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>
-    /// Returns the local player's team, even while they look at the far end of the map and their hero isn't predicted.
+    /// Returns the local player's team. Works even if their hero isn't predicted, because the camera is far away from
+    /// it.
     /// </summary>
     public static int GetLocalEntityTeamID()
     {
@@ -116,7 +117,8 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>
-    /// Returns a player's name without markup. On the ladder, players are anonymous: 1 to 3 and 4 to 6.
+    /// Returns a player's name without markup. In ladder matches, players have numbers instead: 1 to 3 in the first
+    /// team, 4 to 6 in the second.
     /// </summary>
     public static string NameOf(Frame frame, EntityRef hero)
     {

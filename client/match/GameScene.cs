@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The scene of a match. It runs the simulation, draws the battlefield, and shows the interface on top. Components of
-/// the whole match are attached to "Canvas", those of a single unit to its <see cref="EntityView"/>.
+/// the whole match are attached to "Canvas", components of a single unit to its <see cref="EntityView"/>.
 /// </summary>
 public sealed class GameScene(Session session) : Scene
 {
@@ -52,15 +52,15 @@ public sealed class GameScene(Session session) : Scene
     {
         session.Update(time);
         if (session.DisconnectReason is not { } reason) return;
-        if (session.Verified.Global.Status == GamePlayStatus.Finished) return;      // it stays on screen
+        if (session.Verified.Global.Status == GamePlayStatus.Finished) return;      // the result stays on screen
         Log.Warning("Can't rejoin the match, returning to the lobby: " + reason);
         GameLobby.Instance.Handle(new Rejected(LobbyState.Match.GetEndMessage(reason)));
         App.Scenes.Load(Next());
     }
 
     /// <summary>
-    /// Closing the window doesn't leave a running match. A finished or lost one is saved as a replay, however the
-    /// player leaves it.
+    /// Saves a replay of a match that has finished or lost its connection. Reserves the player's seat in a running
+    /// match, because closing the window doesn't leave the match.
     /// </summary>
     protected override void OnDestroy()
     {

@@ -25,22 +25,24 @@ public static class HeroLooks
     /// </summary>
     public static string? FindDrawing(long prototype) => folders.Value.GetValueOrDefault(prototype);
 
+    /// <summary>Returns the name of a hero's drawing; "cat" if the hero is unknown.</summary>
     public static string FolderOf(EntityRef hero)
     {
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<View>(hero)) return "cat";
         return FindDrawing(frame.Get<View>(hero).Prototype.Id) ?? "cat";
     }
 
+    /// <summary>Returns the name of a skill's icon.</summary>
     /// <param name="skill">0 to 2, or 3 for the passive skill</param>
     public static string OfSkill(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill < 3 ? skill + 1 : "p")}";
 
     /// <summary>Removes the skin from a drawing's name. Voices and skills are the same in every skin.</summary>
     public static string WithoutSkin(string folder) => folder.Split('_')[0];
 
-    /// <summary>Returns the skin's suffix, which also ends the names of the effects that differ in that skin.</summary>
+    /// <summary>Returns the suffix for the skin, or "". Effects that differ in a skin have the same suffix.</summary>
     public static string SkinOf(string folder) => folder.IndexOf('_') is > 0 and var at ? folder[at..] : "";
 
-    /// <summary>Returns the data of a hero, whatever its skin.</summary>
+    /// <summary>Returns the data of a hero, which is the same for all its skins.</summary>
     public static HeroInfo? InfoOf(EntityRef hero)
     {
         string folder = WithoutSkin(FolderOf(hero));

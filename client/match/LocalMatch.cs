@@ -31,7 +31,7 @@ public static class LocalMatch
         while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global
             && (global.Status != GamePlayStatus.Game || global.GameTime < played))
             session.RunTick();
-        session.Update(0);                         // delivers the events of the skipped ticks before anybody subscribes
+        session.Update(0);                         // drops the events of the skipped ticks: nobody has subscribed yet
     }
 
     /// <summary>Starts practice or the tutorial. Neither needs other players or a server.</summary>
@@ -55,7 +55,7 @@ public static class LocalMatch
     }
 
     /// <summary>
-    /// Fills a ladder match with players. Its seats can't be given to bots, which only stand in for absent players.
+    /// Fills the seats of a ladder match with players. Bots can't get a seat there, only replace absent players.
     /// </summary>
     static void FillLadder(LocalSession session, HeroInfo hero, int team)
     {
@@ -79,8 +79,8 @@ public static class LocalMatch
     }
 
     /// <summary>
-    /// Returns the settings of a match for a number of players who have chosen their heroes already. Bots get the other
-    /// seats.
+    /// Returns the configuration of a match whose players have chosen their heroes before it starts. Bots get all
+    /// other seats.
     /// </summary>
     internal static RuntimeConfig Settings(MatchModeType mode, int playerCount, int seed, string language)
     {

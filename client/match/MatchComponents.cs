@@ -11,8 +11,8 @@ static class MatchComponents
         MatchSimulation.ModeType == MatchModeType.NoviceGuidance && !MatchSimulation.IsWatching;
 
     /// <summary>
-    /// Attaches what exists once per match, such as controls, panels and sounds. If a component lacks its widgets, only
-    /// that one is missing.
+    /// Attaches what exists once per match, such as controls, panels and sounds. If a component doesn't find its
+    /// widgets, the match runs without that component.
     /// </summary>
     public static void AttachTo(GameScene scene)
     {

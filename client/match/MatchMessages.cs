@@ -34,7 +34,7 @@ public sealed partial class GameManager
         if (!IsDestroyed) await TapChatAPI.Instance.AddListener(OnOthersMessage);
     }
 
-    /// <summary>Shows a private message. Also called after the match, until another subscriber takes over.</summary>
+    /// <summary>Shows a private message. Also called after the match, until another screen subscribes.</summary>
     public void OnOthersMessage(string conversation, FriendRecord friend, string content, long timestamp)
     {
         if (ChatRoom.Of(conversation) != null || IsDestroyed || UserManager.Instance.HasBlocked(friend.User.Id)) return;
@@ -109,7 +109,7 @@ public sealed partial class GameManager
         if (MatchSimulation.Predicted is not { } frame) return;
         if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         string change = MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接");
-        // Both teams may have the same hero, so the name shows whose player it is.
+        // Both teams may have the same hero, so the portrait doesn't tell which player it is.
         signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), $"{NameOf(frame, e.Owner)}: {change}");
     }
 
@@ -125,7 +125,7 @@ public sealed partial class GameManager
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return;
         if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         if (TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
-        // The paws on the panel show how many agree, but not who.
+        // The panel only shows how many players agree. The message also names the player.
         int voter = (int)frame.Get<PlayerData>(e.Owner).Index;
         bool agrees = frame.Global.Vote(e.TeamID).Results[voter] == 1;
         string vote = MenuManager.Localization(agrees ? "投降" : "继续战斗");

@@ -19,11 +19,11 @@ public static class MatchSimulation
         _ => RunMode.Multiplayer,
     };
 
-    /// <summary>Whether the player watches a replay or somebody else's match, and follows a hero there.</summary>
+    /// <summary>Whether the player watches a replay or another player's match.</summary>
     public static bool IsWatching => Mode is RunMode.Replay or RunMode.Spectating;
 
     /// <summary>
-    /// The predicted frame, for drawing. Fetch it for each use, because the session swaps its two frames.
+    /// The predicted frame, for drawing. Don't keep it in a field, because the session swaps its two frames.
     /// </summary>
     public static Frame? Predicted => Session?.Predicted;
 

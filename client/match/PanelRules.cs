@@ -5,12 +5,15 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Opens the panels of a match, and updates those that depend on its state.</summary>
+/// <summary>Opens the panels of a match, and updates panels that show its state.</summary>
 public sealed partial class GameManager
 {
+    /// <summary>Seconds of play after which the panels appear.</summary>
     static readonly Fp PanelsFrom = (Fp)0.2;
 
-    /// <summary>Seconds in which the panels slide in, and canvas units from which the controls come up.</summary>
+    /// <summary>
+    /// Seconds that the panels take to slide in, and how far below their places the controls start, in canvas units.
+    /// </summary>
     const float SlideTime = .35f, Below = 560;
 
     List<Node> HideObjects = [];
@@ -58,7 +61,7 @@ public sealed partial class GameManager
         if (global.GameTime > RuntimeConfig.RaiseUntil) raiseView?.Hide();
     }
 
-    /// <summary>Shows or hides a panel. If it is missing, the others still work.</summary>
+    /// <summary>Shows or hides a panel. If the panel is missing, the error is logged and the match goes on.</summary>
     void Show(string part, bool isShown) =>
         ErrorReporter.RunGuarded(part, () => Scene.Root.Find(part).Visible = isShown);
 
@@ -76,15 +79,15 @@ public sealed partial class GameManager
         foreach (var panel in HideObjects)
         {
             panel.Visible = !isWatching || panel.Ids.Contains("SpectatingRevertHideObjects");
-            // Invisible, but it still moves the camera.
+            // Spectators drag this invisible panel to move the camera.
             if (isWatching && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;
         }
         SlideIn();
     }
 
     /// <summary>
-    /// Slides each panel in from its edge. The controls come up together, because the player may have moved them
-    /// anywhere.
+    /// Slides each panel in from the nearest edge of the screen. All controls come from below, because the player may
+    /// have moved them anywhere.
     /// </summary>
     void SlideIn()
     {

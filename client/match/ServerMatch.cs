@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Joins a match on the server. All players of a room join the same one.</summary>
+/// <summary>Joins a match on the server. All players of a room join the same match.</summary>
 public static class ServerMatch
 {
     /// <summary>

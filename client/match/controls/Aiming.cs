@@ -88,8 +88,8 @@ public sealed partial class InputManager
     }
 
     /// <summary>
-    /// Returns whether the attack reaches a unit of the wanted types. Each of the small attack buttons is for some
-    /// types only.
+    /// Returns whether the attack reaches an opponent of one of these types. Each small attack button only attacks some
+    /// types.
     /// </summary>
     bool Reaches(Frame frame, in AbilityData data, params ReadOnlySpan<UnitType> wanted)
     {
@@ -104,7 +104,7 @@ public sealed partial class InputManager
         return false;
     }
 
-    /// <summary>Shows a message only once, even if the player presses a button many times.</summary>
+    /// <summary>Shows a message, unless another one is visible. The player may press the button many times.</summary>
     void ShowMessageOnce(string text)
     {
         if (MessagesUI.AddTo(Scene) is { LastMessageCount: 0 } messages)

@@ -26,7 +26,7 @@ public sealed class AnalogStick : UniversalButton
         isAimable = true;
         base.OnCreate();
         if (aimer != null) initialPos = aimer.Position;
-        // The player may have moved the base out of the corner that takes the touches.
+        // The base takes touches, too: the player may have moved it out of the corner that the stick's node covers.
         if (dpadInner is Widget home) home.Touched += Touch;
         Reset();
     }

@@ -8,7 +8,9 @@ public sealed class Indicator : Component
 {
     const float ArrowWidth = 2, HeadingFrom = 1.3f, HeadingSize = .8f, FarLength = 30, MissTime = .9f;
 
-    /// <summary>A thin white line, because red marks on the ground always mean danger.</summary>
+    /// <summary>
+    /// The look of the ring that shows the hero's own range. It is thin and white, because red marks mean danger.
+    /// </summary>
     const string OwnReach = "own_reach";
 
     World World => (World)Node;
@@ -76,7 +78,7 @@ public sealed class Indicator : Component
         if (isCanShow) isUnlimitShown = true;
     }
 
-    /// <summary>Shows for a moment how far an attack reaches that found no target.</summary>
+    /// <summary>Shows for a moment how far an attack reaches, after it has found no target.</summary>
     public void ShowMiss(float range)
     {
         if (!isCanShow) return;

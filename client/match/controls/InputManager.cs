@@ -12,10 +12,7 @@ public sealed partial class InputManager : Component
     public const int Attack = 3, None = -1;
     const float WalkFrom = .02f, DragFrom = .1f;
 
-    /// <summary>
-    /// Seconds between the attacks that a held button requests. It requests none while the hero keeps attacking by
-    /// itself.
-    /// </summary>
+    /// <summary>Seconds between two attacks that a held button requests.</summary>
     const float StrikePause = .3f;
 
     static readonly SingletonComponent<InputManager> instance = new();
@@ -30,7 +27,7 @@ public sealed partial class InputManager : Component
             portraitLockId = None;
         public bool isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase;
 
-        /// <summary>Only one attack or skill is possible per tick. Further presses wait for the next ones.</summary>
+        /// <summary>Presses that wait for the next ticks, because each tick takes only one attack or skill.</summary>
         public readonly Queue<(int Control, Vector2 Aim)> Waiting = [];
     }
 
@@ -61,7 +58,7 @@ public sealed partial class InputManager : Component
         (skillId, skillPos) = isWaiting ? next : (None, Vector2.Zero);
     }
 
-    /// <summary>Drops input that hasn't been sent yet. It would arrive at a moment for which it wasn't meant.</summary>
+    /// <summary>Drops input that hasn't been sent. It would arrive too late to do what the player meant.</summary>
     static void DropPendingInput()
     {
         pressed.Value.Waiting.Clear();
@@ -96,11 +93,11 @@ public sealed partial class InputManager : Component
     EntityRef entity;
 
     /// <summary>
-    /// Whether stick and keys don't move the hero, because the tutorial teaches something else first.
+    /// Whether the stick and the keys don't move the hero, because the tutorial teaches something else first.
     /// </summary>
     public bool IgnoresMovement { get; set; }
 
-    /// <summary>Whether only the first skill can be learned, which the tutorial teaches to use.</summary>
+    /// <summary>Whether only the first skill can be learned, because the tutorial explains that skill.</summary>
     public bool LearnsOnlyFirstSkill { get; set; }
 
     public MobileControllerSpecialEffects specialEffects { get; private set; } = null!;
@@ -171,7 +168,7 @@ public sealed partial class InputManager : Component
         attackButton = Control<UniversalButton>("Atk0", Attack);
         towerBaseAttackButton = Control<UniversalButton>("Atk1", Attack);
         minionAttackButton = Control<UniversalButton>("Atk2", Attack);
-        // Without a cancel area, a button never reports its activation.
+        // These two buttons also get a cancel area, because a button without one never reports its activation.
         backToCityButton = Control<UniversalButton>("Optional0", 0, b => Aimed(b, "optionalAimer0"));
         recoveryButton = Control<UniversalButton>("Optional1", 0, b => Aimed(b, "optionalAimer1"));
         recoveryButtonMask = Node.Find<Widget>("recoveryButtonMask");
@@ -213,12 +210,12 @@ public sealed partial class InputManager : Component
 
     void OnSkillButtonPressed(int i)
     {
-        ReleaseOthers(skillButtons[i]);         // first, because their release clears the current press
+        ReleaseOthers(skillButtons[i]);         // must come first, because it clears curPressedSkillId
         curPressedSkillId = pressedSkillId = i;
         specialEffects.SkillButtonPressed(i);
     }
 
-    /// <summary>Only one control can be held at a time.</summary>
+    /// <summary>Releases all other buttons, because only one can be held at a time.</summary>
     void ReleaseOthers(UniversalButton pressed)
     {
         foreach (var button in (UniversalButton[])[.. skillButtons, .. AttackButtons])

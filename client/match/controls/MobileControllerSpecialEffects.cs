@@ -40,7 +40,9 @@ public sealed class MobileControllerSpecialEffects : Component
     public void TowerBaseAttackPressed() => Flash(1);
     public void MinionAttackPressed() => Flash(2);
 
-    /// <summary>Attacks may follow each other faster than a flash ends, so each has its own.</summary>
+    /// <summary>
+    /// Shows a flash on an attack button. Each attack gets its own flash, because the previous one may not have ended.
+    /// </summary>
     void Flash(int button)
     {
         var flashes = atkEffectPool[button];

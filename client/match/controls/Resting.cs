@@ -6,8 +6,8 @@ namespace Velmora.Client.Match;
 public sealed partial class InputManager
 {
     /// <summary>
-    /// Seconds of playing with the keyboard after which the sticks fade, their opacity then, and how quickly controls
-    /// fade, per second.
+    /// Seconds of playing with only the keyboard until the sticks fade; the share of their opacity that remains; and
+    /// the change of opacity per second while controls fade.
     /// </summary>
     const float KeysAlone = 5, Rested = .25f, Haste = 4;
     static readonly Key[] playing = [Key.Up, Key.Down, Key.Left, Key.Right, Key.Space, Key.Q, Key.W, Key.E];
@@ -43,8 +43,8 @@ public sealed partial class InputManager
     }
 
     /// <summary>
-    /// Widgets that only give information, and their opacity while a hero is behind them. Clock and score always stay
-    /// readable.
+    /// IDs of widgets that become translucent while a hero is behind them. Clock and score aren't among them, because
+    /// they must stay readable.
     /// </summary>
     static readonly string[] informative =
     [
@@ -52,6 +52,7 @@ public sealed partial class InputManager
         "attackSignal", "defendSignal", "gatherSignal", "quickMessageBroadcast", "scrollMsg",
         "tipsObj", "skipTutorialObj",
     ];
+    /// <summary>Opacity of these widgets while a hero is behind them.</summary>
     const float Through = .4f;
     Node[]? screens;
 
@@ -66,7 +67,7 @@ public sealed partial class InputManager
         }
     }
 
-    /// <summary>Returns whether a hero is behind the button, as in fights on the lower lane.</summary>
+    /// <summary>Returns whether a hero is behind this area of the screen.</summary>
     static bool HidesHero(Box button)
     {
         if (EntityViews.Instance is not { } views) return false;

@@ -33,7 +33,7 @@ public sealed class SkillButtonEffects(Node node)
         for (int i = 0; i < skillLevels.Length; i++) skillLevels[i].Visible = i < level;
     }
 
-    /// <summary>Shows the remaining cooldown. The mask is full when the whole cooldown is left.</summary>
+    /// <summary>Shows the remaining cooldown as a mask, which is full directly after the skill was used.</summary>
     public void UpdateCooldown(Fp rest, Fp whole, bool isDead)
     {
         bool isGrey = rest > 0 || isDead;
@@ -43,7 +43,7 @@ public sealed class SkillButtonEffects(Node node)
         ring.Look = isGrey || shownLevel == 0 ? "toe_off" : "toe";
     }
 
-    /// <summary>Shows how long the skill still lasts, as a ring around the button.</summary>
+    /// <summary>Shows the remaining duration of the skill as a ring around the button.</summary>
     public void ShowDuration(Fp left, Fp whole)
     {
         durationImage.Visible = left > 0;

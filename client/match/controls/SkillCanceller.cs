@@ -1,7 +1,7 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The area over which a held skill can be released without using it. It is visible only while a skill is held.
+/// The cancel area: a skill that is released over it isn't used. The area is only visible while a skill is held.
 /// </summary>
 public sealed class SkillCanceller : Component
 {

@@ -59,7 +59,8 @@ public sealed partial class InputManager
     }
 
     /// <summary>
-    /// Repeats a held attack. The hero may have been moved away, stunned, or without an opponent in the meantime.
+    /// Requests attacks while an attack button is held, unless the hero keeps attacking by itself. It stops doing so
+    /// when it is stunned, is moved away or has no target.
     /// </summary>
     void RepeatAttack(Frame frame, float time)
     {
@@ -100,7 +101,8 @@ public sealed partial class InputManager
     }
 
     /// <summary>
-    /// Disables the skills of a hero that is stunned or busy. A skill that is held is dropped with its aim.
+    /// Disables the skills of a hero that is stunned or busy, and returns whether it is. A held skill is released
+    /// without being used.
     /// </summary>
     unsafe bool Lock(Frame frame, in CharacterData unit)
     {
@@ -140,7 +142,8 @@ public sealed partial class InputManager
     {
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + skill);
         if (ability == null) return 0;
-        return RangeOf(aimedSkillId == skill ? aimed : ability->Data);      // its strengthened form may reach farther
+        // A strengthened skill may reach farther.
+        return RangeOf(aimedSkillId == skill ? aimed : ability->Data);
     }
 
     static float RangeOf(in AbilityData data) => data.Field switch
@@ -190,7 +193,7 @@ public sealed partial class InputManager
         recoveryButtonMask.Fill = Math.Min(1, Fp.SafeDiv(heal, abilities.Recovery.TimeControl.Cooldown).ToFloat());
     }
 
-    /// <summary>Returns the seconds for which a skill still changes the hero, or 0.</summary>
+    /// <summary>Returns for how many more seconds a skill changes the hero, or 0.</summary>
     static Fp Lasts(in Ability ability, out Fp whole)
     {
         var parts = ability.CompositeAnimation;
@@ -204,7 +207,7 @@ public sealed partial class InputManager
         };
     }
 
-    /// <summary>Returns the cooldown that the skill would have if it had just been used.</summary>
+    /// <summary>Returns the whole cooldown of a skill, as it is directly after use.</summary>
     static Fp WholeCooldown(in Ability ability, in CharacterData unit)
     {
         var cooldown = ability.TimeControl;

@@ -48,7 +48,7 @@ public class UniversalButton : Component
     }
 
     /// <summary>
-    /// Ignores presses while the button is held or inactive, so that a second finger can't take it over.
+    /// Presses the button, unless it is inactive or held by another finger.
     /// </summary>
     public virtual void OnPointerDown(int id, Vector2 at)
     {
@@ -109,7 +109,10 @@ public class UniversalButton : Component
         Aim(at - aimer!.Bounds.Middle, aimer.Bounds.Width / 2, aimer.Bounds.Width / 2);
     }
 
-    /// <summary>Canvas units per unit of the aimer, which has no position of its own while it is hidden.</summary>
+    /// <summary>
+    /// Canvas units per unit of the aimer. Computed from its parent, because the aimer itself isn't laid out while it
+    /// is hidden.
+    /// </summary>
     protected float AimerScale => aimer!.Parent!.TotalScale * aimer.Zoom;
 
     protected void Aim(Vector2 offset, float max, float radius)

@@ -6,9 +6,14 @@ namespace Velmora.Client.Match;
 public sealed class AbilityInfo : Component
 {
     const int Skills = 3;
-    const float pressTime = 2, Still = 50, Far = 200;
+    const float pressTime = 2;
 
-    /// <summary>Where the explanation of each ability is shown, from the middle of the screen.</summary>
+    /// <summary>
+    /// A drag hides the explanation if its distance is between these two values, in canvas units.
+    /// </summary>
+    const float Still = 50, Far = 200;
+
+    /// <summary>Position of the explanation of each ability, relative to the middle of the screen.</summary>
     static readonly Vector2[] places = [new(117, 198), new(210, 34), new(373, -55), new(117, 198), new(520, -20)];
 
     /// <summary>The abilities that every hero has besides its skills.</summary>

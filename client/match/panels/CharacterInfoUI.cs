@@ -53,7 +53,7 @@ public sealed class CharacterInfoUI()
     {
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
         ref readonly var now = ref frame.Get<CharacterData>(entity).BaseStats;
-        // Whole numbers, as on the page with everybody's attributes.
+        // Whole numbers, as on the page that compares all heroes.
         bool hasChanged = Set(0, (int)now.Health.MaxValue);
         hasChanged |= Set(1, -(int)(now.BaseDamage.ModifiedValue + now.PhysicalDamage.ModifiedViewValue));
         hasChanged |= Set(2, (int)now.PhysicalResistance.ModifiedViewValue);

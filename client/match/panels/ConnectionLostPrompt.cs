@@ -1,9 +1,8 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Asks players whether they want to go home while the match has no connection. It asks after a while, and as soon as
-/// they look for a way out. The question disappears when the connection is back. The server settles any penalty for
-/// leaving when it learns of it.
+/// Asks players whether they want to leave a match that has lost its connection. It asks after a while, or at once when
+/// they press Esc or the button that leaves the match. The question disappears when the connection is back.
 /// </summary>
 public sealed class ConnectionLostPrompt : Component
 {
@@ -29,7 +28,7 @@ public sealed class ConnectionLostPrompt : Component
         if (left < 0) Show();
     }
 
-    /// <summary>Asks when Esc has closed nothing else.</summary>
+    /// <summary>Asks when the player presses Esc and no open panel uses the key.</summary>
     protected override void OnLateUpdate(float time)
     {
         if (Cloud.Connectivity.IsMatchStalled && App.Keys.IsPressed(Key.Escape)) Show();

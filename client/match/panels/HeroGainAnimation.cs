@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Shows what the local hero gains as a picture that flies to its place.</summary>
+/// <summary>Shows new levels and purchases of the local hero as pictures that fly across the screen.</summary>
 static class HeroGainAnimation
 {
     /// <summary>
@@ -10,7 +10,9 @@ static class HeroGainAnimation
     /// </summary>
     const float Lasts = .5f, Bend = 90, Small = .4f;
 
-    /// <summary>Shows a new level, which flies from the hero to the button that spends it.</summary>
+    /// <summary>
+    /// Shows a new level: the picture of a button that can now be used flies from the hero to its place.
+    /// </summary>
     public static void FromHero(Widget place)
     {
         var scene = place.Scene!;
@@ -19,7 +21,7 @@ static class HeroGainAnimation
         Fly(scene, place.Look, place.Size, hero, () => place.Bounds.Middle, static t => t, () => place.Alpha = 1);
     }
 
-    /// <summary>Shows a purchase, which flies from its button to the hero.</summary>
+    /// <summary>Shows a purchase: the picture of the equipment flies from the pressed button to the hero.</summary>
     public static void ToHero(string look, Node from)
     {
         var scene = from.Scene!;

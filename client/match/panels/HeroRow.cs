@@ -45,7 +45,7 @@ public abstract unsafe class HeroRow
     /// <param name="localTeamID">the viewer's team</param>
     protected void Show(Frame frame, int localTeamID, in CharacterProxy hero)
     {
-        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);               // spectators go from hero to hero
+        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);               // changes for spectators
         if (entityRef != hero.Entity || isOwn != isFollowed) Init(frame, localTeamID, hero, isFollowed);
         ref readonly var unit = ref *hero.CharacterData;
         estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);

@@ -7,12 +7,14 @@ namespace Velmora.Client.Match;
 public sealed class LowHealthWarning : Component
 {
     /// <summary>
-    /// Share of full health below which the warning appears, and the recent loss from which it appears, too.
+    /// Shares of full health. The warning appears below the first one, or if more than the second one was lost
+    /// recently.
     /// </summary>
     const float Low = .2f, Loss = .25f;
 
     /// <summary>
-    /// Rates per second: how quickly losses are forgotten, the edge changes its strength, and it pulses.
+    /// Rates per second: how quickly a loss stops counting as recent, the edge changes its opacity, and the edge
+    /// pulses.
     /// </summary>
     const float Forget = .7f, FadeRate = 9, Beat = 7;
 

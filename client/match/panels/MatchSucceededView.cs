@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Asks the players of a new match whether they are ready. It shows who has confirmed, and how much time is left for
-/// the others.
+/// Asks the players of a new match whether they are ready. It shows which players have confirmed, and the time that
+/// is left to confirm.
 /// </summary>
 public sealed class MatchSucceededView()
     : Panel("ready", opens: static sounds => sounds.PlayEnterConfirmationSound(),
@@ -101,7 +101,7 @@ public sealed class MatchSucceededView()
             return;
         }
         ShowButton();
-        // Outdated without a connection.
+        // These texts are outdated while the match has no connection.
         headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Connectivity.IsMatchStalled;
         ShowReady();
         int left = Math.Max(0, (int)check.Left);

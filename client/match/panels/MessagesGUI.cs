@@ -9,7 +9,9 @@ namespace Velmora.Client.Match;
 public readonly record struct KillMessageData(string Message, int TeamID, string LeftPortrait, string RightPortrait,
     EntityRef Owner, EntityRef Target)
 {
-    /// <summary>Whether the viewer's team made the kill. Spectators may have switched teams since then.</summary>
+    /// <summary>
+    /// Whether the killer is on the viewer's current team. Spectators can change their team while the message waits.
+    /// </summary>
     public bool SameTeam => TeamID == ForOfWar.Instance?.teamID;
 }
 
@@ -27,7 +29,7 @@ public sealed unsafe class MessagesGUI : Component
         EventAnnounceParam.GODLIKE, EventAnnounceParam.LEGENDARY,
     ];
 
-    /// <summary>Returns the text of an announcement, or null if it has none.</summary>
+    /// <summary>Returns the text of an announcement; null if it is only spoken.</summary>
     static string? Words(string line) => line switch
     {
         EventAnnounceParam.FIRST_BLOOD => "第一抓", EventAnnounceParam.DOUBLE_KILL => "一扑两个",

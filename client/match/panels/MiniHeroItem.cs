@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// One of the six portraits at the top, with the hero's level, respawn time and, if the viewer may know them, health
-/// and skill.
+/// One of the six portraits at the top, with the hero's level and respawn time. For team mates, and for spectators, it
+/// also shows the health and whether the third skill is ready.
 /// </summary>
 public sealed unsafe class MiniHeroItem
 {
@@ -32,14 +32,14 @@ public sealed unsafe class MiniHeroItem
         deathCD = new(widgets.Find<Widget>("deathCD"));
         level = new(widgets.Find<Widget>("level"));
         RaiseCount = new(widgets.Find<Widget>("RaiseCount"));
-        // Nobody has this place yet.
+        // No hero uses this portrait yet.
         foreach (var part in (Node[])[heroIcon, HealthNode, SkillReadyNode, deathMask]) part.Visible = false;
         deathCD.Clear();
         level.Clear();
         widgets.Find("defaultAvatar").Visible = true;
     }
 
-    /// <summary>False if nobody will have this place in the match.</summary>
+    /// <summary>Whether a hero uses this portrait in the match.</summary>
     public bool IsUsed { set => widgets.Visible = value; }
 
     public void SetInfo(Frame frame, in CharacterProxy hero, int localTeam)

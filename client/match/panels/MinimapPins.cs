@@ -24,7 +24,7 @@ public sealed class MinimapPins()
 
     protected override void OnCreate()
     {
-        // The map's pivot is a point of the garden, but its dots are placed from its middle.
+        // The map's pivot is a point of the garden, but the dots are placed relative to the middle of the map.
         var middle = new Vector2(.5f) - map.Pivot;
         var dots = bigMap.Add(new Node
         {
@@ -82,7 +82,7 @@ public sealed class MinimapPins()
     Vector2 ToGarden(Vector2 at)
     {
         var place = map.Bounds;
-        // The second team's map is mirrored, but the call needs the real position.
+        // The second team's map is mirrored, but the call is sent with the real position.
         if (GameManager.Instance?.isMirrorFlip == true) at.X = 2 * place.Middle.X - at.X;
         var point = (at - place.Position - place.Size * map.Pivot) / map.TotalScale / sheet.Scale;
         return new Vector2(point.X, -point.Y) + sheet.Centre;

@@ -12,7 +12,7 @@ public sealed class MinimapUI : Component
 {
     const float PinTime = 5;
 
-    /// <summary>The column that the first one becomes when the map is mirrored.</summary>
+    /// <summary>Index of the column on the mirrored map that shows the first column of the garden.</summary>
     static readonly int mirroredColumn =
         (int)(2 * (GameData.Map.Middle - GameData.Map.FirstCell.X.ToFloat()) / GameData.Map.Cell.ToFloat()) - 1;
 
@@ -29,7 +29,8 @@ public sealed class MinimapUI : Component
     /// <summary>The node with the marks of the palaces, if it isn't the map's own widget.</summary>
     public Node? Marks;
 
-    /// <param name="screen">the table that contains the dots; <paramref name="dot"/> is their name there</param>
+    /// <param name="screen">the table that contains the widget of a dot</param>
+    /// <param name="dot">name of that widget</param>
     public MinimapUI(string screen = "hud", string dot = "mark") => (this.screen, this.dot) = (screen, dot);
 
     protected override void OnCreate()
@@ -95,11 +96,11 @@ public sealed class MinimapUI : Component
             dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
             dot.Position = ToMap(at);
         }
-        // In practice, one hero can replace another.
+        // There may be fewer heroes than before, because practice can replace a hero.
         for (; heroes < heroDots.Count; heroes++) heroDots[heroes].Visible = false;
     }
 
-    /// <summary>Returns the colour of the viewer's own team, or of the other one.</summary>
+    /// <summary>Returns the colour of the viewer's own team, or of the opposing team.</summary>
     static Color ColourOf(bool isOwn) =>
         isOwn ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor;
 

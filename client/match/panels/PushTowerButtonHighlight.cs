@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Highlights the button that attacks towers while one is in range.</summary>
+/// <summary>Highlights the button for attacks on towers while a tower is in range.</summary>
 public sealed class PushTowerButtonHighlight : Component
 {
     Node glow = null!;

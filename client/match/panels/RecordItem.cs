@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// A row of the scoreboard with a hero's results and equipment. Each field of <see cref="Score"/> is shown if the table
-/// has a widget of that name.
+/// A row of the scoreboard with a hero's results and equipment. A widget that has the name of a field of
+/// <see cref="Score"/> shows that field.
 /// </summary>
 public sealed unsafe class RecordItem : HeroRow
 {

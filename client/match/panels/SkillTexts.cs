@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 static class SkillTexts
 {
     /// <summary>
-    /// Returns the description of a skill. The number in it is gold, because it grows with the level.
+    /// Returns the description of a skill. The number that grows with the level is golden.
     /// </summary>
     /// <param name="level">level that the hero has learned, 0 for none</param>
     public static string Describe(SkillInfo skill, in CharacterStats stats, int level)
@@ -16,14 +16,14 @@ static class SkillTexts
         return MenuManager.Localization(skill.Name + "描述").Replace("{0}", shown);
     }
 
-    /// <summary>Returns the name of a skill, and the level to which its number applies.</summary>
+    /// <summary>Returns the name of a skill, followed by its level if the hero has learned it.</summary>
     public static string Name(SkillInfo skill, int level)
     {
         string name = MenuManager.Localization(skill.Name);
         return level > 0 ? $"{name} <size=24><color=#CFC6E8>{Numbers.Level(level)}</color></size>" : name;
     }
 
-    /// <summary>Returns the attributes with which a hero begins a match. Texts outside matches use them.</summary>
+    /// <summary>Returns the attributes with which a hero begins a match, for texts outside matches.</summary>
     public static unsafe CharacterStats AtStart(HeroInfo hero)
     {
         var prototype = GameData.Content.Assets.Find(hero.Prototype);

@@ -29,7 +29,8 @@ public sealed unsafe class StatisticsView()
     int localTeamID = -1, shownPot = -1;
 
     /// <summary>
-    /// Index of the first portrait that the viewer's team uses. Small teams are placed next to the score in the middle.
+    /// Index of the first portrait that the viewer's team uses. It isn't 0 for small teams, because portraits begin
+    /// next to the score in the middle.
     /// </summary>
     int firstOwn;
 
@@ -76,7 +77,7 @@ public sealed unsafe class StatisticsView()
     }
 
     /// <summary>
-    /// Replaces the list by a page on which each team has a column, even if one is shorter than the other.
+    /// Replaces the list by an empty page. A list can't show two columns of different lengths, one for each team.
     /// </summary>
     static Node PageOf(ScrollList rows)
     {
@@ -142,7 +143,7 @@ public sealed unsafe class StatisticsView()
     {
         if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
         bool hasSwitchedTeam = localTeamID != GameManager.GetLocalEntityTeamID();
-        // If the match runs from its start again, it has no heroes yet.
+        // When a replay jumps back to its start, the heroes don't exist yet.
         if (hasSwitchedTeam || recordItems.Count != GameManager.Heroes.Count) Init();
         if (IsOpen) UpdateStatisticsInfo(frame);
     }

@@ -8,7 +8,7 @@ public enum WifiState { Green, Yellow, Red }
 
 /// <summary>
 /// The band at the top, with the kills of both teams, the clock, the player's results, the frame rate
-/// and the ping. A tap on the clock shows everybody's results.
+/// and the ping. A tap on the clock shows the results of all players.
 /// </summary>
 public sealed unsafe class TeamUI : Component
 {
@@ -80,7 +80,7 @@ public sealed unsafe class TeamUI : Component
         }
         framesDrawnInTheInterval++;
         framesAccumulated += 1 / time;
-        // Slow frames can skip ticks, and without a connection there are none.
+        // Updates once per interval of 60 ticks, and when the connection is lost or restored.
         if (frame.Tick / RefreshTicks == interval && isAway == Cloud.Connectivity.IsOffline) return;
         isAway = Cloud.Connectivity.IsOffline;
         interval = frame.Tick / RefreshTicks;
@@ -121,7 +121,7 @@ public sealed unsafe class TeamUI : Component
             GetScore(frame.Get<Score>(hero), text);
         }
         if (own.Length + others.Length == 0) return;
-        // An empty line would take up space.
+        // Trimmed, because an empty line at the end would take up space.
         (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString().TrimEnd(), others.ToString().TrimEnd());
     }
 

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>A ring around a pin that grows again and again, to draw attention.</summary>
+/// <summary>Lets the ring around a pin grow again and again, to draw attention.</summary>
 public sealed class WarningPin : Component
 {
     public float minScale = .1f, maxScale = .4f, speed = 1;

@@ -10,7 +10,7 @@ static class CashFinishItem
     const float BonusHeight = 14;
     const string Up = "#ed3333", Down = "#37ed33", Gain = "#A8F07E", Loss = "#FF9A86";
 
-    /// <param name="hero">null if nobody has this place</param>
+    /// <param name="hero">null if the row isn't used</param>
     public static void Show(Node row, MatchScores scores, HeroResult? hero)
     {
         row.Visible = hero != null;
@@ -42,8 +42,8 @@ static class CashFinishItem
     static string Signed(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
 
     /// <summary>
-    /// Returns the score with which the player came to the match. If it isn't known, returns the score that everybody
-    /// starts with.
+    /// Returns the player's ladder score before the match. If it is unknown, returns the score with which all players
+    /// start.
     /// </summary>
     static int GetLadderScore(string userId) =>
         GameLobby.Instance.MatchEntry.LadderScores.GetValueOrDefault(userId, TapLeaderboard.FirstScore);

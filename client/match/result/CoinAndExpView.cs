@@ -4,7 +4,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The player's rewards for the match, in a row below the heroes. Kinds that the match doesn't give are left out.
+/// The player's rewards for the match, in a row below the heroes. Rewards that the match doesn't give are left out.
 /// </summary>
 public sealed class CoinAndExpView
 {
@@ -32,7 +32,7 @@ public sealed class CoinAndExpView
     {
         lines.Clear();
         var gains = end.Rewards;
-        // Players who were away still get keys.
+        // Players who were away get keys, but no coins or experience.
         bool getsOnlyKeys = gains is { Coin: 0, Xp: null };
         bool wasIdle = end.Scores is { LocalHero: { } localHero } scores
             && RewardCalculator.ForfeitsReward(scores.Seconds, localHero.Did.HangUpTime);
@@ -90,7 +90,9 @@ public sealed class CoinAndExpView
         if (end.Rewards.Coin is > 0) Count(app, panel.Find<Widget>("coinTxt"));
     }
 
-    /// <summary>Counts up the coins, with a sound. Corrections that arrive meanwhile are included.</summary>
+    /// <summary>
+    /// Counts up to the number of coins, with a sound. If the server corrects the number, counts to the new one.
+    /// </summary>
     void Count(App app, Widget coins)
     {
         GUISoundManager.Instance?.PlayCoinsCountedSound();

@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Another end screen, with a banner and both teams with their heroes, as far as its node has widgets for them. The
-/// space key shows it at any time. No match uses it, because there the key attacks.
+/// An alternative end screen, with a banner and the heroes of both teams. Its node decides which of them have widgets.
+/// The space key shows it at any time. No match uses it, because the space key attacks there.
 /// </summary>
 [PartnerApi]
 public sealed class FinalStatisticsManager : Component
@@ -14,7 +14,7 @@ public sealed class FinalStatisticsManager : Component
 
     [Id] readonly Node BG = null!, Teams = null!;
 
-    /// <summary>In the order of the team.</summary>
+    /// <summary>The stars beside the heroes of each team. Only one is shown.</summary>
     [Id] readonly Node[] StarsA = null!, StarsB = null!;
 
     protected override void OnCreate()

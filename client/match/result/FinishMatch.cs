@@ -15,7 +15,7 @@ public sealed partial class FinishView
     /// <summary>Leaves the match. The argument is true to return to the friends with whom the player came.</summary>
     public Action<bool> Leave { get; set; } = static _ => { };
 
-    /// <summary>When it is opened without a result, shows the current state of the match.</summary>
+    /// <summary>Opens the results. If the match hasn't ended, they show its current state.</summary>
     public override void Open()
     {
         if (end != null || rows[0].Line != null || MatchSimulation.Verified is not { } frame)
@@ -55,8 +55,8 @@ public sealed partial class FinishView
     }
 
     /// <summary>
-    /// Places buttons in the middle of the lower edge and hides the others. The last one is highlighted and means Esc,
-    /// because most players take it. It never parts friends.
+    /// Places these buttons in the middle of the lower edge and hides all others. The last button is highlighted, and
+    /// Esc presses it, because most players choose it. If the player came with friends, it returns to them.
     /// </summary>
     void Arrange(params Widget[] shown)
     {

@@ -4,14 +4,17 @@ using Velmora.Client.History;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The results of an earlier match, read from its database row. Another player's client wrote that row, so whatever
-/// can't be read is left out.
+/// The results of an earlier match, read from its database row. Another player's client may have written the row, so
+/// invalid values are left out.
 /// </summary>
 public sealed partial class FinishView
 {
-    /// <summary>Whether this is another player's history. The viewer can't open the players in it.</summary>
+    /// <summary>
+    /// Whether the match is from another player's history. The viewer can't open the players' cards there.
+    /// </summary>
     bool isForeign;
 
+    /// <summary>Whether the view shows an earlier match, and not the one that has just ended.</summary>
     bool isRecord;
 
     /// <param name="userId">the player whose history contains the match</param>
@@ -35,7 +38,7 @@ public sealed partial class FinishView
         if (isTeamB) sheet = sheet with { KillsLeft = Kills(1), KillsRight = Kills(0), Left = b, Right = a };
         if (!isRecord) Settle();
         isForeign = userId != UserManager.Instance.ObjectId;
-        // Old rows only have the data of the first page.
+        // Old rows only have the data for the first page.
         dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];
         ShowPage(isData: false);
         ShowPage(FinishAction.None);
@@ -54,7 +57,7 @@ public sealed partial class FinishView
         }
     }
 
-    /// <summary>Leaves only one button, which returns to the list.</summary>
+    /// <summary>Hides all buttons except the one that returns to the list of matches.</summary>
     void Settle()
     {
         isRecord = true;
@@ -63,7 +66,7 @@ public sealed partial class FinishView
         backLobbyBtn.Text = MenuManager.Localization("返回");
         backLobbyBtn.Clicked += Close;
         addFriendSwitch.Position = accusationBtnBtn.Position;
-        Widgets.Find<Widget>("match").Look = "scene/menu";          // there is no garden behind it here
+        Widgets.Find<Widget>("match").Look = "scene/menu";          // no match is visible behind the results
         gameTimeTxt.Style = timeTxt.Style with { Size = 24 };
     }
 }

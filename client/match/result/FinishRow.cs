@@ -2,7 +2,7 @@ using System.Reflection;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The buttons at the right end of the result rows. Without any, scores are shown there.</summary>
+/// <summary>The buttons at the right end of the result rows. None shows the scores there instead.</summary>
 public enum FinishAction { None, AddFriend, Report }
 
 /// <summary>A player's row in the results of a match.</summary>
@@ -42,7 +42,7 @@ public abstract class FinishRow
         accusationBtn.Clicked += () => report(Line!);
     }
 
-    /// <param name="line">null if nobody has this place</param>
+    /// <param name="line">null if the row isn't used</param>
     public virtual void SetInfo(ResultLine? line)
     {
         Line = line;
@@ -69,7 +69,7 @@ public abstract class FinishRow
     internal static string SideOf(bool isTeamMate) => isTeamMate ? Blue : Red;
 
     /// <summary>
-    /// Shows the buttons for an action in place of the medal, the score and the tickets. None brings those back.
+    /// Shows the buttons for an action in place of the medal, the score and the tickets. None shows these three again.
     /// </summary>
     public void Show(FinishAction action)
     {
@@ -121,8 +121,8 @@ public sealed class FinishItem : FinishRow
 }
 
 /// <summary>
-/// A row with a player's numbers and their share of the team's total. It shows every field of <see cref="PlayerInfo"/>
-/// that has a share, such as coin and coinPercentVal, in the bar with the field's name.
+/// A row with a player's numbers and their shares of the team's totals. If <see cref="PlayerInfo"/> has a field for a
+/// number and one for its share, such as coin and coinPercentVal, the bar "coin" shows both.
 /// </summary>
 public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon", "playerName")
 {

@@ -3,15 +3,17 @@ using Velmora.Client.Social;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The results of a match, player by player, on two pages. <see cref="Show(ResultSheet)"/> fills them for a match that
-/// has just ended, and for earlier ones. The caller sets what the buttons below do.
+/// The results of a match, player by player, on two pages. <see cref="Show(ResultSheet)"/> fills them, both for the
+/// match that has just ended and for earlier matches.
 /// </summary>
 public sealed partial class FinishView()
     : Panel("result", "FinishView", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Side = 3;
 
-    /// <summary>Seconds in which the best player's hero appears, and the delay before that.</summary>
+    /// <summary>
+    /// Seconds that the best player's hero takes to appear. It begins to appear after a delay of the same length.
+    /// </summary>
     const float Entrance = .3f;
 
     [Id("overview")] readonly Node finishContent = null!;
@@ -90,7 +92,9 @@ public sealed partial class FinishView()
         App.Screens.ApplyLook(dataviewBtn, isData ? "btn_gold_selected" : "btn_blue");
     }
 
-    /// <summary>Shows buttons in all rows. A second tap brings back the scores.</summary>
+    /// <summary>
+    /// Shows the buttons for an action in all rows, or the scores if these buttons are already shown.
+    /// </summary>
     void Switch(FinishAction wanted) => ShowPage(action == wanted ? FinishAction.None : wanted);
 
     void ShowPage(FinishAction wanted)
@@ -131,7 +135,7 @@ public sealed partial class FinishView()
             if (row.Line == line) row.SetInfo(now);
     }
 
-    /// <summary>Returns whether the player can't be asked, because it is the local one, a friend or a bot.</summary>
+    /// <summary>Returns whether the ID belongs to the local player or to one of their friends.</summary>
     public static bool IsFriend(string userId) =>
         userId == UserManager.Instance.ObjectId
             || userId.Length > 0 && UserManager.Instance.friendInfos.Exists(friend => friend.User.Id == userId);

@@ -5,8 +5,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The result of a match for the local player. The server calculates the rewards, and this device shows at once what to
-/// expect. Spectators get nothing. Works without a window.
+/// The result of a match for the local player. The server calculates the rewards. Until they arrive, this device shows
+/// the rewards that it expects. Spectators get nothing. Works without a window.
 /// </summary>
 /// <param name="match">the match's ID at the server; empty if it was played on this device</param>
 public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string match = "")
@@ -15,11 +15,12 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     public bool IsWatching => isWatching;
     public DateTime StartTime { get; } = DateTimeUtil.GetLocalTime().AddSeconds(-scores.Seconds);
 
-    /// <summary>The rewards to show: first those that this device expects, then those from the server.</summary>
+    /// <summary>The rewards to show: at first the expected rewards, later the rewards from the server.</summary>
     public MatchOutcome Rewards { get; private set; } = new();
 
     /// <summary>
-    /// Whether the match has no result, for example because the server was updated during it. It then changes nothing.
+    /// Whether the match has no result, for example because the server was updated during it. Such a match changes
+    /// nothing for its players.
     /// </summary>
     public bool CountsForNobody { get; private set; }
 
@@ -37,6 +38,9 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     MatchModeType Mode => scores.Mode;
     MatchMode Rules => MatchMode.Of(Mode);
 
+    /// <summary>
+    /// Requests the rewards, or completes the tutorial, and finds the way back to the player's friends.
+    /// </summary>
     public void Settle()
     {
         if (isWatching || scores.LocalHero == null) return;
@@ -66,7 +70,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         if (match != "") Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
     }
 
-    /// <summary>The result as this device has seen it.</summary>
+    /// <summary>The result according to this device, from which it predicts the rewards.</summary>
     MatchResult Result
     {
         get

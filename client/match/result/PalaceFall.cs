@@ -3,8 +3,9 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The end of a match: the last hit flashes, others follow faster and faster, and the palace collapses
-/// in a cloud of dust. Units in front of it or behind it disappear.
+/// Animates the fall of a palace at the end of a match. After the last hit, the screen flashes and more hits follow,
+/// faster and faster, until the palace collapses in a cloud of dust. Units in front of the palace or behind it
+/// disappear.
 /// </summary>
 /// <param name="palace">the fallen palace</param>
 public sealed class PalaceFall(CharacterEntityView palace) : Component
@@ -14,12 +15,12 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     const float White = .8f;
 
     /// <summary>
-    /// Seconds from the last hit until the ball of yarn bursts, and the first and last pause between the hits in that
-    /// time.
+    /// Seconds from the last hit until the ball of yarn on the palace bursts. Until then, more hits are shown, with
+    /// pauses that get shorter from the first to the last.
     /// </summary>
     const float Standing = 3, FirstPause = .5f, LastPause = .1f;
 
-    /// <summary>The frame of the palace's last clip in which its roof comes down.</summary>
+    /// <summary>The frame of the palace's last clip in which the roof hits the ground.</summary>
     const float Crash = 11;
 
     /// <summary>How far everything shakes, in canvas units, and for how many seconds.</summary>
@@ -123,7 +124,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     void Collapse()
     {
         isDown = true;
-        FogOfWarClient.Dismiss(static unit => unit.Post != null);            // they appear again, larger
+        FogOfWarClient.Dismiss(static unit => unit.Post != null);            // the title shows the winners larger
         shaken = ShakeTime;
         Views.ShowEffect("rubble", palace.Ground, 0).SetRadius(Dust);
         foreach (float side in (float[])[-1, 1])

@@ -4,9 +4,8 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The change of rank after a ranked match: the old badge, a star that appears or disappears, or the new badge. The
-/// server has stored the result already, so closing the client can't undo it. Durations are those of clips with 30
-/// frames a second.
+/// Animates the change of rank after a ranked match: the old badge and a star that appears or disappears, or the new
+/// badge. The server has stored the new rank before, so closing the client doesn't undo it.
 /// </summary>
 /// <param name="settled">null if the player's rank is unknown</param>
 public sealed class QualifyingFinishView(RankChange? settled, Action next)
@@ -73,7 +72,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         contentTxt.Text = "";
     }
 
-    /// <summary>Shows a badge. When it has come to rest, its name appears and the player can go on.</summary>
+    /// <summary>Shows a badge. After its animation, its name appears and the player can continue.</summary>
     void Enter(int level)
     {
         GUISoundManager.Instance?.PlayBadgeEntranceSound();

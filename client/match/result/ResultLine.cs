@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 /// <param name="IsWinner">whether the player's team has won</param>
 public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsTeamMate, bool IsWinner)
 {
-    /// <summary>Drawing of the hero in its skin; "" for the usual one.</summary>
+    /// <summary>Drawing of the hero in its skin; "" for the hero without a skin.</summary>
     public string Look { get; init; } = "";
 
     /// <summary>Whether the player can be added as a friend.</summary>
@@ -18,12 +18,13 @@ public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsTeamMate, 
     /// <summary>Tickets that a ladder match has brought; null for other matches.</summary>
     public int? Cash { get; init; }
 
-    /// <summary>Truncated to one decimal, not rounded.</summary>
+    /// <summary>The player's score, truncated to one decimal.</summary>
     public string Score => Numbers.FormatDecimal(MathF.Truncate(Player.score * 10) / 10, "0.0");
 }
 
 /// <summary>The results of a match.</summary>
 /// <param name="Left">the team on the left; a fourth player on either side isn't shown</param>
-/// <param name="Above">upper line at the top left</param>
+/// <param name="Above">upper one of the two lines at the top left</param>
+/// <param name="Below">lower one of these lines</param>
 public sealed record ResultSheet(bool IsWin, string KillsLeft, string KillsRight, string Above, string Below,
     IReadOnlyList<ResultLine> Left, IReadOnlyList<ResultLine> Right);

@@ -5,11 +5,14 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The end of a match: the fall of the palace, the winner and the rewards, the results, and the way back to the menu.
-/// It only shows them; <see cref="MatchEnd"/> settles what changes for the player.
+/// Only shows the result. <see cref="MatchEnd"/> handles the rewards.
 /// </summary>
 public sealed class ResultUI(GameScene match) : Component
 {
-    /// <summary>Seconds until the title appears, while a palace bursts behind it.</summary>
+    /// <summary>
+    /// Seconds from the end of the match until the title appears: after a victory, after a defeat, and in solo matches,
+    /// where a tower falls instead of a palace.
+    /// </summary>
     const float Won = 3.05f, Lost = 2.78f, TowerFalls = 1.5f;
     const float FadeTime = .35f;
 
@@ -17,8 +20,8 @@ public sealed class ResultUI(GameScene match) : Component
     const float Fanfare = 3.4f;
 
     /// <summary>
-    /// After the last hit, the light shows who has won. It stays weak until the palace is down, so that
-    /// it hides nothing. Then the cats appear, one after the other.
+    /// Opacity and times, in seconds, of the light that shows whether the player has won. It is weak at first, so that
+    /// the fall of the palace stays visible. Then it becomes brighter, and the heroes appear one after the other.
     /// </summary>
     const float FirstLight = .22f, LightTime = 1.2f, DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f,
         CatTime = .3f;
@@ -29,7 +32,7 @@ public sealed class ResultUI(GameScene match) : Component
     QualifyingFinishView? ranks;
     bool isShowFinishView, isLeaving, hasWon;
 
-    /// <summary>The light of a victory shines on the winners and leaves the fallen palace free.</summary>
+    /// <summary>The looks of the light after a victory, for a fallen palace on the right and on the left.</summary>
     const string Glory = "glory", GloryLeft = "glory_left";
 
     /// <summary>The colours that fade into the main menu, after a victory and after a defeat.</summary>
@@ -68,7 +71,7 @@ public sealed class ResultUI(GameScene match) : Component
     void Show()
     {
         match.Root.Add(title);
-        title.Find("world").Destroy();                                      // the real one is there already
+        title.Find("world").Destroy();                                      // only a sample for previews
         FogOfWarClient.Dismiss(static _ => true);
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
         if (IsPalaceLeft)
@@ -108,7 +111,9 @@ public sealed class ResultUI(GameScene match) : Component
         });
     }
 
-    /// <summary>Whether the fallen palace is on the left of the screen. Texts and cats are placed beside it.</summary>
+    /// <summary>
+    /// Whether the fallen palace is on the left of the screen. Texts and heroes are placed beside it.
+    /// </summary>
     bool IsPalaceLeft
     {
         get
@@ -149,7 +154,8 @@ public sealed class ResultUI(GameScene match) : Component
     }
 
     /// <summary>
-    /// Moves team mates in front of the local hero if their faces would otherwise be hidden more than its own.
+    /// Moves a team mate in front of the local hero if the local hero hides more of the team mate's face than the other
+    /// way round.
     /// </summary>
     internal static void ShowFaces(Node places)
     {
@@ -159,7 +165,7 @@ public sealed class ResultUI(GameScene match) : Component
     }
 
     /// <summary>
-    /// Returns how much of a cat's face another cat would hide if it were drawn in front, in canvas units.
+    /// Returns the width of the part of a hero's face that another hero would hide in front of it, in canvas units.
     /// </summary>
     internal static float Hidden(PuppetNode cat, PuppetNode other) =>
         Cover(cat, "face").Intersect(Cover(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
@@ -198,8 +204,8 @@ public sealed class ResultUI(GameScene match) : Component
     }
 
     /// <summary>
-    /// Fades the title while the next page appears. Its button disappears at once, or a second tap would skip that
-    /// page.
+    /// Fades out the title while the next page appears. The title's button disappears at once, because a second tap
+    /// would skip the next page.
     /// </summary>
     void FadeTitle()
     {

@@ -16,8 +16,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     const string LastTouch = "最后调整";
 
     /// <summary>
-    /// A free area for messages, from the middle of the lower edge. They would hide heirlooms or the golden button
-    /// elsewhere.
+    /// Position and size of messages, relative to the middle of the lower edge. Elsewhere they would hide heirlooms or
+    /// the golden button.
     /// </summary>
     static readonly (Vector2 At, float Zoom) free = (new(143, -104), .72f);
 
@@ -37,8 +37,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     int Slot => session.LocalSlots[0];
 
     /// <summary>
-    /// Returns whether the player chooses a hero. Spectators don't, nor do players in the tutorial or with a hero from
-    /// the start.
+    /// Returns whether the match has a hero selection for this player. There is none for spectators, in the tutorial,
+    /// or if all players have chosen their heroes before the match.
     /// </summary>
     public static bool IsIn(Frame frame) =>
         !MatchSimulation.IsWatching && frame.Config.LobbyTime >= 1
@@ -106,7 +106,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     }
 
     /// <summary>
-    /// Returns whether the match is catching up after a reconnection. The player has chosen long ago.
+    /// Returns whether the match is catching up after a reconnection. The selection must not open then, because it may
+    /// be over.
     /// </summary>
     bool CatchesUp(Frame frame)
     {
@@ -115,7 +116,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         return seen - before > HurriedTicks;
     }
 
-    /// <summary>Leaves if a player wasn't ready and the match hasn't been ended.</summary>
+    /// <summary>Leaves a match that hasn't begun in time because a player wasn't ready.</summary>
     void LeaveAbortedMatch(Frame frame)
     {
         if (isLeaving || frame.Global.GameTime < frame.Config.ConfirmTime + (Fp)Grace) return;
@@ -129,17 +130,17 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Open();
         MessagesUI.AddTo(Scene).Move(free);
         Arrange(frame.Global.isBanPick);
-        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;      // where the clock was
-        // A player who comes back has the hero from before.
+        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;      // replaces the clock
+        // A player who reconnects keeps their hero.
         if (frame.GetPlayerData(Slot) is { HeroIndex: >= 0 and var hero }) ChoseHero(hero, isLock: true);
     }
 
     void UpdateTime(Frame frame, float time)
     {
         ref var global = ref frame.Global;
-        tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // both have the same place
+        tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // toasts have the same place
         bool isLast = global.Status == GamePlayStatus.Prepare;
-        TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;      // outdated without a connection
+        TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;      // unknown without a connection
         bool mustWait = isLock || isBanPickMatch && !isBanPick;
         string term = mustWait ? "等待其他玩家选择英雄" : "选择您的英雄";
         ShowHint(isLast ? LastTouch : term);
@@ -148,9 +149,9 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         if (left != seconds)
         {
             seconds = left;
-            // Above everything, so that no question hides the remaining time.
+            // Moves the clock to the front, so that no dialog hides it.
             Scene.Root.Add(TimeLeft);
-            // The hero would be drawn at random while the player decides on a purchase.
+            // Closes an offer to buy a hero, because the player would get a random hero while they decide.
             if (left == LastTouches && !isLast) HideOffer();
             if (isLast) ShowNames(frame);
             TimeLeft.Text = global.isBanPick && !isLast ? "" : left.ToString("00");

@@ -41,7 +41,7 @@ sealed class CharacterSelectionPlayer
     /// <summary>Whether the player is disconnected or hasn't joined yet.</summary>
     public bool IsAway { set => seat.Alpha = value ? .5f : 1; }
 
-    /// <param name="ladder">the player's number on the ladder, where nobody has a name; otherwise 0</param>
+    /// <param name="ladder">the player's number in a ladder match, where names are hidden; 0 in other matches</param>
     /// <param name="inTurns">whether players choose in turns</param>
     public void SetPlayerInfo(RuntimePlayer record, bool isOwner, int ladder, bool inTurns)
     {

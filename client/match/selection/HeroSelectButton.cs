@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 sealed class HeroSelectButton
 {
     /// <param name="own">
-    /// the player's data in the match, which lists the available heroes as soon as it has begun
+    /// returns the player's data in the match; once the match has begun, it lists the available heroes
     /// </param>
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {

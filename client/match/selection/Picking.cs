@@ -6,7 +6,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The heroes, and how one of them becomes the player's. The match decides who gets it.</summary>
+/// <summary>The list of heroes, in which the player chooses one. The match decides whether they get it.</summary>
 public sealed partial class CharacterSelectionManager
 {
     const int ChatLength = 40;
@@ -81,7 +81,7 @@ public sealed partial class CharacterSelectionManager
         else if (!isLock && !MayTake(index)) ShowHeroIsTaken(index);
         if (isLock || records.Find(Slot) is { Lock: true }) return;
         if (hero.isUnLock && MayTake(index)) OnHeroSelection(index, isLock: false, playSound: true);
-        // It locks the chosen hero, not the one that the player looks at.
+        // The button locks the chosen hero. It is hidden while the player looks at another hero.
         else LockInButton.Visible = index == CurrentHeroIndex;
     }
 
@@ -106,7 +106,8 @@ public sealed partial class CharacterSelectionManager
     }
 
     /// <summary>
-    /// Shows the hero as the player's, and tells the match. Does nothing if the match has locked another one.
+    /// Shows the hero as the player's choice, and sends the choice to the match. Does nothing if the match has locked
+    /// another hero for the player.
     /// </summary>
     public void ChoseHero(int hero, bool isLock)
     {
@@ -145,15 +146,14 @@ public sealed partial class CharacterSelectionManager
     }
 
     /// <summary>
-    /// Shows the hero that the match knows, and not the one that was chosen here: a team mate was faster. The player
-    /// may choose again.
+    /// Reverts the player's choice, because a team mate has got the hero. The player may choose again.
     /// </summary>
-    /// <param name="hero">-1: none</param>
+    /// <param name="hero">the hero that the match has for the player, or -1</param>
     void TakeBack(int hero)
     {
         if (CurrentHeroIndex >= 0) ShowHeroIsTaken(CurrentHeroIndex);
         heroOnStage = -1;
-        // The list of heroes again.
+        // Shows the list of heroes instead of the chosen hero.
         Content.Visible = true;
         locked.Visible = false;
         CharacterInfoUI.Visible = !isBanPickMatch;
@@ -172,7 +172,9 @@ public sealed partial class CharacterSelectionManager
         HeroesContainer.Refresh();
     }
 
-    /// <summary>Without a connection the choice hasn't arrived.</summary>
+    /// <summary>
+    /// Shows on the button that the hero is locked or, without a connection, that the choice isn't sent.
+    /// </summary>
     void ShowLine()
     {
         if (!isLock) return;
@@ -204,7 +206,7 @@ public sealed partial class CharacterSelectionManager
         return true;
     }
 
-    /// <summary>Shows what the players of the own team have written in this tick.</summary>
+    /// <summary>Shows the chat messages that the local team has sent in this tick.</summary>
     void ShowMessages(Frame frame)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)

@@ -40,7 +40,9 @@ public sealed partial class CharacterSelectionManager
         HeroesContainer.Refresh();
     }
 
-    /// <summary>Called for every rendered frame. Seats and buttons are only changed if something is new.</summary>
+    /// <summary>
+    /// Updates the seats and the taken heroes for every rendered frame. Widgets only change if their data has changed.
+    /// </summary>
     void GetHeroSelectionIndexs(Frame frame)
     {
         (isTaken, wasTaken) = (wasTaken, isTaken);
@@ -50,7 +52,7 @@ public sealed partial class CharacterSelectionManager
         int team = LocalTeam;
         int size = isBanPickMatch ? playersTeamA.Length : Math.Min(frame.Config.TeamSize, playersTeamA.Length);
         int ours = 0, theirs = 0;
-        // The numbers of players on the ladder: 1 to 3 in the first team, 4 to 6 in the second.
+        // In ladder matches, players have numbers instead of names: 1 to 3 in the first team, 4 to 6 in the second.
         int first = 0, second = 3;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
@@ -103,14 +105,14 @@ public sealed partial class CharacterSelectionManager
     }
 
     /// <summary>
-    /// Takes over what the match says of the player: their turn, and their hero, as soon as it has heard the choice.
+    /// Shows whether it is the local player's turn, and the hero that the match has decided for them.
     /// </summary>
     void Follow(Frame frame, RuntimePlayer ownRecord)
     {
         isBanPick = ownRecord.IsBanPick;
         if (!IsDecided(frame, ownRecord) || heroOnStage == ownRecord.HeroIndex) return;
         ShowLock();
-        // A hero that was drawn by the match has neither skin nor heirlooms. It gets the player's.
+        // If the match has chosen a random hero, adds the skin and heirlooms that the player uses with it.
         if (ownRecord.HeroIndex != CurrentHeroIndex)
         {
             Select(ownRecord.HeroIndex);

@@ -17,7 +17,9 @@ public sealed partial class CharacterSelectionManager
     HeroStage stage = null!;
     int heroOnStage = -1, worn;
 
-    /// <summary>A skin for this match only, as in practice; null for the hero's usual one.</summary>
+    /// <summary>
+    /// The skin that the player has chosen for this match; null for the skin that the hero usually wears.
+    /// </summary>
     int? triedSkin;
 
     static UserManager CurrentUser => UserManager.Instance;

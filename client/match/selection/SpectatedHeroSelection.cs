@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Tells spectators that heroes are being chosen, for how long, and lets them leave.</summary>
+/// <summary>Shows spectators how long the players can choose their heroes, and lets the spectators leave.</summary>
 sealed class SpectatedHeroSelection : Component
 {
     Widget clock = null!;

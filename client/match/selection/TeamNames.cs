@@ -9,7 +9,7 @@ public sealed partial class CharacterSelectionManager
     [Id] readonly Node FinalScorePanel = null!;
     [Id] readonly Widget Team0Text = null!, Team1Text = null!;
 
-    /// <summary>Lists people, not bots. Ladder matches show the seats of both teams instead.</summary>
+    /// <summary>Lists the players, but not bots. Ladder matches show the seats of both teams instead.</summary>
     void ShowNames(Frame frame)
     {
         string[] names = ["", ""];

@@ -6,15 +6,15 @@ namespace Velmora.Client.Match;
 /// <summary>Recognises what the player does for lessons that don't end with a tap on a button.</summary>
 public sealed partial class NoviceGuidanceGameView
 {
-    /// <summary>X position where the minions of both teams meet, out of reach of any tower.</summary>
+    /// <summary>X position where the minions of both teams meet. No tower reaches it.</summary>
     const float MeetingPlace = -12;
 
     /// <summary>Ticks without damage after which a fight is over.</summary>
     const int FightEndTicks = 120;
 
     /// <summary>
-    /// Maximum seconds for which a fight delays the next lesson. Players who have just learned to attack may never
-    /// stop.
+    /// Maximum seconds for which a fight delays the next lesson. Players who have just learned to attack may not stop
+    /// fighting.
     /// </summary>
     const float MaxDelay = 5;
 
@@ -24,18 +24,25 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Seconds after which the lesson about skills is skipped if the player wins without them.</summary>
     const float CastLessonTime = 8;
 
-    const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
+    /// <summary>Distance in ground units within which an opponent is near.</summary>
+    const float Sight = 9;
 
     /// <summary>
-    /// How far the player must move a stick for a swipe, 0 to 1. It also counts where the map ends and the camera can't
-    /// move.
+    /// A lesson about moving is over when the hero has walked this far from the start, or along a path of this length,
+    /// in ground units. The last two values are for the camera.
+    /// </summary>
+    const float WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
+
+    /// <summary>
+    /// How far the player must move the camera stick for a swipe, 0 to 1. A swipe also completes the lesson at the edge
+    /// of the map, where the camera can't move.
     /// </summary>
     const float Swipe = .05f;
 
     /// <summary>Share of full health below which the tutorial points out the healing button.</summary>
     const float Wounded = .5f;
 
-    /// <summary>Seconds for which the player reads that a deadly hit was prevented.</summary>
+    /// <summary>Seconds for which the tutorial shows that it has prevented a deadly hit.</summary>
     const float SavedTime = 4;
 
     double savedUntil, busyUntil;
@@ -52,7 +59,7 @@ public sealed partial class NoviceGuidanceGameView
         ReadKeys();
         if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + CastLessonTime)
             ContinueWith(Farm, 0);
-        // Attacks should hit the minions that the lesson is about, not the creature that sleeps beside them.
+        // Lets attacks hit the minions of the lesson, not the neutral creature that sleeps beside them.
         if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
         tipsObj.Visible = (hasTip || !isTutorial && IsSaved) && !isCovered;
@@ -88,7 +95,7 @@ public sealed partial class NoviceGuidanceGameView
         arrow.Visible = isOnWay && !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible);
     }
 
-    /// <summary>Treats the key of a button like a tap on it.</summary>
+    /// <summary>Lets players complete a lesson with the key of its button instead of a tap.</summary>
     void ReadKeys()
     {
         Key? key = step switch { Learn => Key.D1, Attack => Key.Space, Cast => Key.Q, _ => null };
@@ -99,8 +106,8 @@ public sealed partial class NoviceGuidanceGameView
     bool IsBusy => step >= Attack && App.Time < busyUntil;
 
     /// <summary>
-    /// Whether the current lesson has to wait: general ones until the hero is safe, those about attacking until no
-    /// tower reaches it.
+    /// Whether the current lesson has to wait. General lessons wait until the hero is safe, lessons about attacking
+    /// until no tower reaches the hero.
     /// </summary>
     bool MustWait =>
         (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower)
@@ -112,8 +119,8 @@ public sealed partial class NoviceGuidanceGameView
     bool IsSaved => App.Time < savedUntil;
 
     /// <summary>
-    /// Heroes don't die in the tutorial. Players whose hero was spared are told so, or they would think that towers are
-    /// harmless.
+    /// Heroes don't die in the tutorial. After a deadly hit, a message says so. Without it, players would think that
+    /// towers are harmless.
     /// </summary>
     void OnChangesHealth(in EventChangesHealth e)
     {
@@ -161,8 +168,8 @@ public sealed partial class NoviceGuidanceGameView
     }
 
     /// <summary>
-    /// Stops a hero that is in the middle before the minions. Farther on stands a tower, and the player can't fight
-    /// yet.
+    /// Stops a hero that reaches the middle of the lane before the minions. A tower stands behind it, and the player
+    /// hasn't learned to fight.
     /// </summary>
     void WatchMiddle(Vector2 place)
     {
@@ -173,7 +180,7 @@ public sealed partial class NoviceGuidanceGameView
         ContinueWith(Attack, 0);
     }
 
-    // Movements count while they last: players don't have to lift their finger first.
+    // Movements complete a lesson before the player lifts their finger.
 
     void WatchWalk(Vector2 place)
     {
@@ -195,7 +202,7 @@ public sealed partial class NoviceGuidanceGameView
         moveDis += Vector2.Distance(movePos, place);
         movePos = place;
         if (!isTutorial || step != Move || !step3Mask.IsOpen) return;
-        if (Progress.Move) ContinueWith(Attack, 0);                   // met the minions before this lesson was over
+        if (Progress.Move) ContinueWith(Attack, 0);                   // the hero has met the minions
         else if (Vector2.Distance(beginMovePos, place) > WalkStraight || moveDis > WalkLong)
         {
             HideTutorial();

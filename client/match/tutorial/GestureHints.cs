@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Animates paws that show a gesture again and again.</summary>
+/// <summary>Animates paws that repeat a gesture, so that players copy it.</summary>
 static class GestureHints
 {
     const float TapTime = .9f, SwipeTime = 1.5f, Reach = 26;
@@ -30,7 +30,7 @@ static class GestureHints
         });
     }
 
-    /// <summary>Moves an arrow forward and back again.</summary>
+    /// <summary>Moves an arrow forward and back, repeatedly.</summary>
     public static void Drift(Node arrow)
     {
         var home = arrow.Position;

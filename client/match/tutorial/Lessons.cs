@@ -2,15 +2,15 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Decides which lesson comes when.</summary>
+/// <summary>Decides which lesson comes next, and when it is shown.</summary>
 public sealed partial class NoviceGuidanceGameView
 {
     const int Buy = 0, Learn = 1, Move = 2, Attack = 3, Cast = 4, Farm = 5, BuyMore = 6, LookAround = 7, Score = 8,
         FellTower = 9, FellPalace = 10;
 
     /// <summary>
-    /// Milestones outside the sequence of lessons: a tower is near, a tower aims at the hero. Their scripts have the
-    /// same numbers.
+    /// Lessons outside the sequence: a tower is near, a tower aims at the hero, and the scoreboard must be closed. The
+    /// numbers are also those of their scripts.
     /// </summary>
     const int TowerNear = 11, TowerAims = 12, CloseScore = 13, Nothing = -1;
 
@@ -36,8 +36,8 @@ public sealed partial class NoviceGuidanceGameView
     }
 
     /// <summary>
-    /// Whether a lesson is shown and not answered yet, and whether it is only a line at the top and a paw, because the
-    /// player is busy.
+    /// Whether the teacher shows a lesson that isn't completed; and whether the lesson is only a line at the top and a
+    /// paw, because the player is busy.
     /// </summary>
     bool isTutorial, isBeside;
     bool isNoviceGuidanceMoveCamera, isNoviceGuidanceViewMatchInfo;
@@ -46,7 +46,7 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowStepAfter(float seconds) => RunAfter(seconds, ShowStep);
 
-    /// <summary>Calls an action later. It replaces the one that is still waiting.</summary>
+    /// <summary>Calls an action later. Cancels any earlier action that hasn't been called.</summary>
     void RunAfter(float seconds, Action next)
     {
         App.Scheduler.Cancel(Node);
@@ -103,7 +103,7 @@ public sealed partial class NoviceGuidanceGameView
         if (step is Attack or Cast) controls.inputMove.Release();
     }
 
-    /// <summary>Continues the lesson as a line beside the fight, and lights up the screen again.</summary>
+    /// <summary>Continues the lesson as a line at the top, so that the screen isn't dark during a fight.</summary>
     void StepAside()
     {
         HideTutorial();
@@ -140,13 +140,14 @@ public sealed partial class NoviceGuidanceGameView
     }
 
     /// <summary>
-    /// Called when the lesson has been answered. The next one follows at once, or after a milestone of the match.
+    /// Called when the player has followed the teacher's instruction. The next lesson begins soon, or after a milestone
+    /// of the match.
     /// </summary>
     void OnTutorialNext()
     {
         if (!Node.IsShown) return;
         isTutorial = false;
-        Point(step is Attack or Cast ? Attack : Nothing);        // one attack is seldom enough
+        Point(step is Attack or Cast ? Attack : Nothing);        // the player must attack more than once
         if (step is Buy or Learn)
         {
             step++;
@@ -168,7 +169,7 @@ public sealed partial class NoviceGuidanceGameView
     }
 
     /// <summary>
-    /// Whether the player has already done what the lesson would ask for, by chance or out of curiosity.
+    /// Whether the player has done what the current lesson teaches, so that it needn't be shown.
     /// </summary>
     bool HasDone => step switch
     {
@@ -179,7 +180,7 @@ public sealed partial class NoviceGuidanceGameView
     };
 
     /// <summary>
-    /// Whether minions have already died nearby, but the player still has to learn how to attack them.
+    /// Whether the player hasn't used the attack or skill of the current lesson, even if minions have died nearby.
     /// </summary>
     bool HasMissed => step == Attack && !Progress.Attack || step == Cast && !Progress.ReleaseSkill;
 
@@ -202,7 +203,7 @@ public sealed partial class NoviceGuidanceGameView
         if (e.Owner != localEntity) return;
         if (e.Step is TowerNear or TowerAims)
         {
-            // Players whose hero has been shot at know about the tower.
+            // A player whose hero has been shot at doesn't need the warning that a tower is near.
             if (e.Step == TowerAims || !Progress.LeaveTowerAttackRange) Warn(e.Step);
             return;
         }
@@ -221,7 +222,7 @@ public sealed partial class NoviceGuidanceGameView
         DisableBots(false);
     }
 
-    /// <summary>Warns of a tower. All lessons wait meanwhile.</summary>
+    /// <summary>Warns of a tower. Lessons wait until the warning is over.</summary>
     void Warn(int lesson)
     {
         if (statisticsView.IsShown) statisticsView.OnChangeActive();
@@ -231,13 +232,14 @@ public sealed partial class NoviceGuidanceGameView
         ShowTip(Teacher.GetStepText(lesson));
         RunAfter(3.5f, () =>
         {
-            stepTime = App.Time;                                       // gives the player time to get away
+            stepTime = App.Time;                                       // gives the player time to walk away
             isBeside = false;
             Point(Nothing);
             ShowStep();
         });
     }
 
+    /// <summary>Shows the paws that belong to a lesson, and hides all others.</summary>
     void Point(int lesson)
     {
         foreach (var hands in (Node[])[handClick, handMoveRight])

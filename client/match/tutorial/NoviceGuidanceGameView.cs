@@ -5,13 +5,13 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The tutorial, a player's first match. Its eleven lessons lead from the first purchase to the fall of the palace.
-/// Each shows what to do and waits until it is done, which the match mostly reports as a milestone.
+/// Each lesson shows what to do and waits until the player has done it. The match reports most of that as milestones.
 /// </summary>
 public sealed partial class NoviceGuidanceGameView : Component
 {
     /// <summary>
-    /// How far a pointing paw moves, in canvas units. The teacher keeps clear of that area, so it needn't step aside
-    /// each time.
+    /// How far a pointing paw moves, in canvas units. The teacher avoids this whole area. Otherwise it would have to
+    /// move whenever a paw does.
     /// </summary>
     const float Sway = 20;
 
@@ -63,7 +63,8 @@ public sealed partial class NoviceGuidanceGameView : Component
         statisticsView = Scene.Root.GetComponentInChildren<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;
-        // The hole in the mask only passes on clicks. The touches themselves never reach the controls.
+        // The mask has a hole above the button of a lesson. It only passes on clicks, so touches never reach the
+        // button.
         Scene.Root.Find<Widget>("Atk0").Clicked += OnStepAttack;
         Scene.Root.Find<Widget>("Skill0").Clicked += OnStepReleaseSkill;
         Scene.Root.Find<Widget>("LevelUpSkill0").Clicked += OnStepSkillLevelUp;

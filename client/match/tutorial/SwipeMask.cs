@@ -1,13 +1,14 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// While the tutorial explains a stick, a swipe anywhere on the screen moves it. Players don't have to hit it yet.
+/// Moves a stick by swipes anywhere on the screen, while the tutorial explains it. Players don't have to touch the
+/// stick itself.
 /// </summary>
 sealed class SwipeMask(AnalogStick stick) : Component
 {
     bool isOpen;
 
-    /// <summary>The farthest that the stick has been moved since the mask was opened, 0 to 1.</summary>
+    /// <summary>How far the stick has been moved at most since the mask was opened, 0 to 1.</summary>
     public float Swiped { get; private set; }
 
     public bool IsOpen
@@ -27,6 +28,6 @@ sealed class SwipeMask(AnalogStick stick) : Component
         Swiped = Math.Max(Swiped, stick.direction.Length());
     };
 
-    // The mask stays until a finger that is still swiping is lifted.
+    // The mask stays visible until the player lifts their finger.
     protected override void OnUpdate(float time) => Node.Visible = isOpen || stick.isFingerDown;
 }

@@ -4,7 +4,7 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// Keeps important buttons usable during all lessons: healing, recall, and the settings, where players can leave the
-/// tutorial. The healing button shines through the dark while the hero needs it.
+/// tutorial. While the hero needs healing, that button isn't darkened.
 /// </summary>
 sealed class TutorialEmergencyButtons(Node heart, Node home, Node settings) : Node
 {

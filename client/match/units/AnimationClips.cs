@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Decides which clip may follow which, and how fast it plays.</summary>
+/// <summary>Decides whether a clip may interrupt the current clip, and how fast it plays.</summary>
 public sealed unsafe partial class AnimationSystem
 {
     /// <summary>Attacks that take no longer than this many seconds play no clip.</summary>
@@ -40,7 +40,7 @@ public sealed unsafe partial class AnimationSystem
         var clip = Clip;
         if (isDead && name is not ("death_explosion" or "broken_loop")) return true;
         if (clip.Sequence == name && name != "attack") return true;
-        // These interrupt any other clip: towers, for one, always fall while they shoot.
+        // These clips interrupt all others. Towers, for example, usually fall while they shoot.
         bool cuts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
         if (isAirborne && !cuts) return true;
         bool mustWait = isPlayPreAnim
@@ -54,7 +54,7 @@ public sealed unsafe partial class AnimationSystem
     bool IsOnLastFrame => (int)Clip.Frame >= Clip.FrameCount - 1;
 
     /// <summary>
-    /// Returns the seconds that an ability takes for its clip. Speed 0 stands for that of the drawing.
+    /// Returns the seconds that an ability takes for its clip. Speed 0 means the clip's own speed.
     /// </summary>
     Fp GetAnimationTime(string name, out Fp startFrame, out Fp speed)
     {
@@ -81,7 +81,8 @@ public sealed unsafe partial class AnimationSystem
     }
 
     /// <summary>
-    /// Returns the frame at which walking continues after a skill that was used on the move; −1 after any other clip.
+    /// Returns the frame at which the walk clip continues after a skill that was used on the move; −1 after any other
+    /// clip.
     /// </summary>
     int GetCurrentFrame()
     {

@@ -8,13 +8,13 @@ namespace Velmora.Client.Match;
 public sealed unsafe partial class AnimationSystem
 {
     /// <summary>
-    /// Angles in degrees from the direction that a hero faces. An attack aimed between them has a clip of its own.
+    /// Angles in degrees between a hero's direction and the aim. Between these two values, an attack has its own clip.
     /// </summary>
     static readonly Fp steepFrom = Fp.FromRaw(2949121), steepTo = Fp.FromRaw(8847359);
 
     /// <summary>
-    /// The collapse of a tower: its duration in seconds, the radius of the dust, and the delay, offset,
-    /// size and spacing of the clouds that rise from bottom to top.
+    /// The collapse of a tower: its duration in seconds and the radius of the dust. Then, for the clouds of dust that
+    /// appear from bottom to top: the seconds between two, their offset to the side, their size and their spacing.
     /// </summary>
     const float Collapse = .75f, TowerFoot = 3.2f, NextCloud = .05f, Broad = .7f, CloudSize = 2.2f, Dense = .8f;
     const int Clouds = 6;
@@ -31,7 +31,7 @@ public sealed unsafe partial class AnimationSystem
         events.Route<AnimationSystem, EventCharacterState>(e => e.Owner, (component, e) =>
         {
             if (component.isMortal)
-                component.SetDead(e.IsDead, e.Type);               // the match removes it in the next tick
+                component.SetDead(e.IsDead, e.Type);               // the match removes the unit in the next tick
         });
         events.Route<AnimationSystem, EventAbilityTriggered>(e => e.Owner,
             (component, e) => component.OnAbilityTriggered(e));
@@ -54,7 +54,7 @@ public sealed unsafe partial class AnimationSystem
             App.Tweens.Run(this, 1.2f, t => View.Rotation = Swing(t * 3 % 1) * 10 * MathF.PI / 180, Ease.Linear);
     }
 
-    /// <summary>Undoes the reaction to a strike, if it hasn't ended yet.</summary>
+    /// <summary>Ends the animation of the last strike.</summary>
     void EndStrike()
     {
         App.Tweens.Kill(this);
@@ -144,7 +144,7 @@ public sealed unsafe partial class AnimationSystem
     string FirstOf(string name, string other) => IsContains(name) ? name : other;
     static string PickRandomClip(string name, string other) => chance.NextSingle() > .5f ? name : other;
 
-    /// <summary>Some attacks have other clips when they are aimed steeply up or down the screen.</summary>
+    /// <summary>Returns the clip of an attack. Some have other clips if they are aimed up or down the screen.</summary>
     string Steep(string name, string up, string down, FpVec2 aim)
     {
         if (!IsContains(name + up)) return name;
@@ -168,7 +168,7 @@ public sealed unsafe partial class AnimationSystem
         PlayAnim(name, e.AnimationTime, false);
     }
 
-    /// <summary>Plays the cast that continues the current step of the walk.</summary>
+    /// <summary>Plays the skill's clip that continues the current step of the walk clip.</summary>
     void PlaySkill1OnTheMove(Fp time)
     {
         int next = (int)Clip.Frame + 1;
@@ -231,8 +231,8 @@ public sealed unsafe partial class AnimationSystem
     // ---- death
 
     /// <summary>
-    /// Reads from the frame whether the unit is dead. There are no events after the end of the match, nor for players
-    /// who weren't there.
+    /// Reads from the frame whether the unit is dead. There are no events for that after the end of the match, or while
+    /// the match fast-forwards.
     /// </summary>
     void ReadDeath()
     {
@@ -241,7 +241,7 @@ public sealed unsafe partial class AnimationSystem
         if (unit.IsDead != isDead)
         {
             SetDead(unit.IsDead, unit.Type);
-            // Units that died unseen are shown in their last frame. The fall of a palace is played for everybody.
+            // If the player has missed the death, only the last frame is shown. Palaces always play the whole clip.
             if (isDead && EntityViews.Instance!.HasJumped && unit.Type != UnitType.Base) Clip.Frame = Clip.FrameCount;
         }
         if (IsLocal && !hasEnded) ShowWaiting(isDead);
@@ -270,7 +270,9 @@ public sealed unsafe partial class AnimationSystem
         isDead = dead;
     }
 
-    /// <summary>Raises clouds as high as the tower was, behind the units in front of it.</summary>
+    /// <summary>
+    /// Shows clouds of dust as high as the tower was. They are drawn behind the units in front of the tower.
+    /// </summary>
     void RaiseDust()
     {
         if (PooledEntityViewUpdater.Instance is not { } views) return;
@@ -285,7 +287,7 @@ public sealed unsafe partial class AnimationSystem
     }
 
     /// <summary>
-    /// While the local hero is dead, its player can look around and sees the seconds until it respawns.
+    /// While the local hero is dead, shows the seconds until it respawns and lets the player look around.
     /// </summary>
     void ShowWaiting(bool dead)
     {
@@ -304,7 +306,7 @@ public sealed unsafe partial class AnimationSystem
         hasEnded = true;
         CountdownUI.Instance?.Show(false);
         if (!View.Has<CharacterData>()) return;
-        // All units have stopped. The heroes react to the result.
+        // All units have stopped moving. Living heroes cheer or cry.
         ref readonly var unit = ref View.Get<CharacterData>();
         if (unit is { Type: UnitType.Hero, IsDead: false })
             Clip.Play(unit.TeamID == winner ? "cheers" : "cry", loops: true);

@@ -13,7 +13,9 @@ public sealed unsafe partial class AnimationSystem : Component
     /// <summary>Units slower than this are shown standing.</summary>
     public static readonly Fp MovingFrom = Fp.FromRaw(3276);
 
-    /// <summary>At this speed and this rate, the feet in the walk clip don't slide.</summary>
+    /// <summary>
+    /// A speed, and the rate of the walk clip at which the feet don't slide over the ground at that speed.
+    /// </summary>
     static readonly Fp moveSpeed = 4, baseMoveAnimSpeed = (Fp)1.6;
 
     const float rateScale = 1;
@@ -21,14 +23,14 @@ public sealed unsafe partial class AnimationSystem : Component
     /// <summary>Size of a hero's second form, relative to the first.</summary>
     const float FormSize = 1.7f;
 
-    /// <summary>Whether the unit is a player's hero, and so may be the local one.</summary>
+    /// <summary>Whether the unit is a player's hero, and therefore may be the local hero.</summary>
     public bool playerCharacter { get; private set; }
 
     /// <summary>Whether an ability hides the hero.</summary>
     public bool isHide { get => View.IsHiddenByAbility; private set => View.IsHiddenByAbility = value; }
     public bool isDead { get; private set; }
 
-    /// <summary>Whether the unit disappears for good.</summary>
+    /// <summary>Whether the unit is dead and won't respawn.</summary>
     internal bool IsFading => isMortal && (isDead || isGone);
 
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
@@ -45,7 +47,7 @@ public sealed unsafe partial class AnimationSystem : Component
         isMortal = type is UnitType.Minion or UnitType.NPC;
         if (isMortal)
         {
-            // The match removes it soon after its death, while its drawing still fades.
+            // The match removes the unit soon after its death, but the view must stay until it has faded.
             View.IsKept = true;
             View.Unbound += () => isGone = true;
         }
@@ -94,7 +96,8 @@ public sealed unsafe partial class AnimationSystem : Component
     /// <summary>Fades out a minion or creature, which never respawns.</summary>
     void FadeAway(float time)
     {
-        if (EntityViews.Instance!.HasJumped) Clip.Alpha = 0;                           // died unseen
+        // If the player has missed the death, the unit disappears at once.
+        if (EntityViews.Instance!.HasJumped) Clip.Alpha = 0;
         else if (Clip.Alpha == 1) PooledEntityViewUpdater.Instance?.ShowEffect("death_puff", View.Ground, 0);
         Clip.Alpha = Math.Max(0, Clip.Alpha - time * 4);
         if (Clip.Alpha == 0 && isGone) View.Destroy();
@@ -127,7 +130,7 @@ public sealed unsafe partial class AnimationSystem : Component
     }
 
     /// <summary>
-    /// Returns how far a hero has come in changing its form; none if it was stunned before it could begin.
+    /// Returns the stage of a hero's change into its second form. None if the hero was stunned before the change began.
     /// </summary>
     static CompositeAnimationState PartOf(Frame frame, in CharacterProxy unit)
     {
@@ -156,7 +159,7 @@ public sealed unsafe partial class AnimationSystem : Component
             if (code >= 1 && Clip.Sequence == "walk") Clip.Frame = code;
         }
         if (!IsContains("skill_1_walk")) return;
-        // The skill's clip continues when the hero starts or stops walking.
+        // When the hero starts or stops walking, the skill continues with the matching clip.
         if (isMoving && Clip.Sequence == "skill_1") SwitchOver("skill_1_walk");
         else if (!isMoving && Clip.Sequence == "skill_1_walk") SwitchOver("skill_1");
     }

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Plays an effect's opening clip, its loop for as long as needed, and its closing clip. The view can then be reused.
+/// Plays an effect's opening clip, its loop while the effect lasts, and its closing clip. After that, the view can be
+/// reused.
 /// </summary>
 public sealed class AutoSwitchAnimation : Component
 {

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Detects changes of a value that is read for every rendered frame, so that a sound, a message or an animation can
-/// follow. It ignores changes that the player missed, and those that only come from following another hero.
+/// Detects changes of a value that is read for every rendered frame, for example to play a sound. It ignores changes
+/// that the player has missed, and changes because the player follows another hero.
 /// </summary>
 public struct ChangeDetector<T> where T : struct, IEquatable<T>
 {
@@ -10,7 +10,9 @@ public struct ChangeDetector<T> where T : struct, IEquatable<T>
 
     public readonly T Now => last.GetValueOrDefault();
 
-    /// <summary>Returns whether the value has just changed before the player's eyes.</summary>
+    /// <summary>
+    /// Returns whether the value has changed since the last call, and the player has seen the change.
+    /// </summary>
     public bool DetectChange(T now)
     {
         bool changes = last is { } before && !before.Equals(now) && EntityViews.Instance is { HasJumped: false };

@@ -5,11 +5,11 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Predicts in which sizes the effect of a skill object will be drawn, so that its pictures can be prepared.
+/// Predicts the sizes in which the effect of a skill object will be drawn, so that its pictures can be prepared.
 /// </summary>
 static unsafe class EffectSizes
 {
-    /// <summary>A picture still looks good when it is enlarged by this factor.</summary>
+    /// <summary>Maximum factor by which a picture can be enlarged and look good.</summary>
     const float Step = 1.2f;
 
     /// <summary>Scales for a line, which is as long as the distance between two units.</summary>

@@ -6,7 +6,10 @@ namespace Velmora.Client.Match;
 /// <summary>Shows a hero whose passive skill makes it grow with every hundred points of health.</summary>
 public sealed class GolemGrowView : PolledStateView<Fp>
 {
-    const float animScale = 1, BendFrom = 2.6f, BendBase = 2.2f;
+    const float animScale = 1;
+
+    /// <summary>Above the first scale, growth counts half. The scale jumps from 2.6 to 2.8 there.</summary>
+    const float BendFrom = 2.6f, BendBase = 2.2f;
 
     public static bool IsFor(EntityView view) =>
         view.Has<PassiveAbility>() && view.Get<PassiveAbility>().Passive.Field == PassiveAbilityData.GROW;
@@ -22,7 +25,7 @@ public sealed class GolemGrowView : PolledStateView<Fp>
     protected override void Show(Fp growth, bool changes)
     {
         float scale = animScale + growth.ToFloat();
-        if (scale > BendFrom) scale = (scale - BendBase) * .5f + BendFrom;         // above BendFrom, growth counts half
+        if (scale > BendFrom) scale = (scale - BendBase) * .5f + BendFrom;
         View.LookScale = EntityView.HeroScale * scale;
     }
 }

@@ -4,14 +4,14 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Shows hits on a unit: it flashes, reddens, reels and grimaces, the more the harder the hit. Heroes with little
-/// health left look sad.
+/// Shows hits on a unit: it flashes, reddens, reels and grimaces. The effect is stronger for harder hits. Heroes with
+/// little health look sad.
 /// </summary>
 public sealed class HitReaction : Component
 {
     /// <summary>
-    /// Seconds to recover from the hardest hit, the share of full health that such a hit costs, and the least strength
-    /// that is shown.
+    /// Seconds until the reaction to the hardest hit ends; the share of full health that such a hit costs; and the
+    /// minimum strength of a reaction, 0 to 1.
     /// </summary>
     const float Time = .4f, MaxShare = .1f, MinForce = .35f;
 
@@ -50,7 +50,7 @@ public sealed class HitReaction : Component
         force = Math.Max(0, force - time / Time);
     }
 
-    /// <summary>Returns the face that the unit makes; null for its usual one.</summary>
+    /// <summary>Returns the name of the unit's current face; null for its normal face.</summary>
     string? FindFace()
     {
         if (!View.Has<CharacterData>() || View.Get<CharacterData>().IsDead) return null;

@@ -22,7 +22,7 @@ public sealed class InvisibleManager : Component
         ref readonly var unit = ref View.Get<CharacterData>();
         var clip = View.ClipPlayer!;
         if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.IsWatching ? Pale : 0;
-        else if (animation is not { isHide: false }) return;           // an ability shows something in the hero's place
+        else if (animation is not { isHide: false }) return;           // an ability shows something instead of the hero
         else if (unit.Invisible.IsInvisible || unit.InTheGrass)
             clip.Alpha = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true) ? OwnPale : Pale;
         else if (clip.Alpha < 1 && !animation.IsFading) clip.Alpha = 1;

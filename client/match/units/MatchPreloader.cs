@@ -71,7 +71,8 @@ public sealed class MatchPreloader : Component
     }
 
     /// <summary>
-    /// Compiles the code that draws and controls a match. At first use, that takes longer than a rendered frame may.
+    /// Compiles the code that draws and controls a match. If it were compiled at its first use, the fight would
+    /// stutter.
     /// </summary>
     static void CompileMatch()
     {
@@ -85,7 +86,7 @@ public sealed class MatchPreloader : Component
     static List<Fighter> Fighters(Frame frame)
     {
         var found = new List<Fighter>();
-        int own = MatchSimulation.Session!.LocalSlots.FirstOrDefault();       // spectators begin with the first player
+        int own = MatchSimulation.Session!.LocalSlots.FirstOrDefault();       // spectators first follow player 0
         int side = frame.GetPlayerData(own)?.TeamID ?? 0;
         void Add(long prototype, int team, string name, bool isOwn = false)
         {
@@ -154,7 +155,7 @@ public sealed class MatchPreloader : Component
             var sizes = EffectSizes.Of(looks.Get(look), prototype);
             void Add(string name) => found.AddRange(sizes.Select(size => (name, size)));
 
-            // Every player may buy any equipment.
+            // The effects of all equipment are needed, because every player may buy any of it.
             if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal))
             {
                 Add(look);
@@ -170,7 +171,7 @@ public sealed class MatchPreloader : Component
             }
         }
         foreach (string line in ChainItem.Lines) found.AddRange(EffectSizes.Line.Select(size => ("fx/" + line, size)));
-        // Adds the effects that these drawings leave behind.
+        // Adds the effects that the components of these drawings show.
         for (int i = 0; i < found.Count; i++)
             foreach (var component in LookComponent.Of(looks.Get(found[i].Item1)))
             {

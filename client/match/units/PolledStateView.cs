@@ -1,9 +1,9 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Shows a lasting state of an entity, such as its size. It reads the state for every rendered frame, so missed, late
-/// or mispredicted events can't leave it wrong. For momentary events, such as hits and sounds, use <see
-/// cref="UnitEvents"/>.
+/// Shows a lasting state of an entity, such as its size. It reads the state for every rendered frame, so it is correct
+/// even if an event is missed or mispredicted. For momentary events, such as hits and sounds, use
+/// <see cref="UnitEvents"/>.
 /// </summary>
 public abstract class PolledStateView<T> : Component where T : struct, IEquatable<T>
 {
@@ -17,7 +17,7 @@ public abstract class PolledStateView<T> : Component where T : struct, IEquatabl
     protected abstract T? Read();
 
     /// <param name="changes">
-    /// Whether the state has just changed on screen. Otherwise show it without animating the change.
+    /// whether the player sees the state change; if not, show the new state without an animation
     /// </param>
     protected abstract void Show(T now, bool changes);
 

@@ -14,8 +14,8 @@ public sealed class RangeWarningUI : Component
     float radius;
 
     /// <summary>
-    /// The colour of the circle; null while it is hidden. The match sends its event several times a
-    /// second, so a missed or mispredicted one is soon corrected.
+    /// The colour of the circle; null while it is hidden. The match sends the event for it several times a
+    /// second, so a missed or mispredicted event is soon corrected.
     /// </summary>
     internal Color? Circle { get; private set; }
 

@@ -29,7 +29,8 @@ public sealed class StateEffects : Component
     }
 
     /// <summary>
-    /// Shows the hit of an object that had no view, because it hit at once. Other objects play their own closing clip.
+    /// Shows the hit of a skill object that had no view, because it hit in the tick in which it appeared. Other objects
+    /// show the hit with their closing clip.
     /// </summary>
     void ShowHit(in EventItemHit hit)
     {
@@ -50,7 +51,7 @@ public sealed class StateEffects : Component
         End();
         shownState = state;
         string look = LookOf(state);
-        // The frost hero holds units with ice around their feet.
+        // If the frost hero stuns or holds a unit, ice is shown around its feet.
         if (look is "stun" or "root" && IsStruckByFrost(unit)) look = "frozen";
         if (look.Length > 0 && !IsShowing(look)) shown = Views.ShowEffect(look, View);
     }
@@ -68,13 +69,13 @@ public sealed class StateEffects : Component
 
     bool IsStruckByFrost(in CharacterData unit)
     {
-        // For heroes, the match itself knows who hit them last.
+        // The match only stores the last attacker of heroes.
         var attacker = unit.Type == UnitType.Hero ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : striker;
         return HeroLooks.FolderOf(attacker).StartsWith(frost, StringComparison.Ordinal);
     }
 
     /// <summary>
-    /// Returns whether the unit shows this effect already. Many skills that cause a state bring it along.
+    /// Returns whether the unit shows this effect. Many skills that cause a state also create the effect for it.
     /// </summary>
     bool IsShowing(string look)
     {

@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Passes the match's events to the components of the entity's view. Each event is handled once, not by every
-/// view. Entities that were created in this tick get their view first.
+/// Passes the events of the match to the components of the entity's view, so that views needn't subscribe themselves.
+/// Creates the view first if the entity has only appeared in this tick.
 /// </summary>
 public sealed class UnitEvents : Component
 {

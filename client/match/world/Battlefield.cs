@@ -12,15 +12,15 @@ public interface IDepthSorted
     float SortingY { get; }
 
     /// <summary>
-    /// The area in which it can hide units behind it, in canvas units of the window; empty for small objects.
+    /// The area in which the object can hide units behind it, in canvas units of the window; empty for small objects.
     /// </summary>
     Box ScreenBounds => default;
     void DrawBody(Painter painter);
 }
 
 /// <summary>
-/// Ground, hedges, trees and light of the garden. The drawings contain the first team's half and list
-/// where each piece stands. The other half is its mirror image.
+/// Ground, hedges, trees and light of the garden. The drawings contain the pieces of the first team's half and their
+/// positions. The second team's half is the mirror image.
 /// </summary>
 public sealed class Battlefield
 {
@@ -39,8 +39,8 @@ public sealed class Battlefield
         public float X => at.X;
         public float SortingY => at.Y;
 
-        // Drawn for the size after the opening zoom, and stretched while the camera zooms: a new picture for each size
-        // would take too long.
+        // Drawn once, for the size after the opening zoom, and stretched while the camera zooms. Drawing it again for
+        // each size would take too long.
         public Picture Picture(Painter painter)
         {
             float size = Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit;
@@ -150,8 +150,8 @@ public sealed class Battlefield
         });
 
     /// <summary>
-    /// Draws sunlight from the upper left and darker corners, which give depth. They are blurred, so a small picture is
-    /// enough.
+    /// Draws sunlight from the upper left and darker corners, which give depth. Both are blurred, so a small picture
+    /// is enough.
     /// </summary>
     public void DrawAbove(Painter painter)
     {

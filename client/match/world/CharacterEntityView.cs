@@ -7,19 +7,19 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The view of a unit. It moves smoothly, except when the unit is teleported. A ring on the ground
-/// shows a hero's team, another one marks the local hero's target.
+/// shows a hero's team. Another ring marks the local hero's target.
 /// </summary>
 public sealed class CharacterEntityView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
 {
     public UnitType Type { get; } = MatchSimulation.Predicted?.Get<CharacterData>(entity).Type ?? default;
 
-    /// <summary>The unit's position in the match, and the offset from there at which it is drawn.</summary>
+    /// <summary>The unit's position in the match, and the offset from that position at which it is drawn.</summary>
     internal Vector2 MatchPosition, DisplayOffset;
 
-    /// <summary>Where the hero is drawn after the end of the match; null to draw it where it is.</summary>
+    /// <summary>Where a winning hero is drawn after the match; null for its real position.</summary>
     internal Vector2? Post;
 
-    /// <summary>The fog hides only what happens to towers and palaces: their positions are no secret.</summary>
+    /// <summary>Opacity of the body. Towers and palaces stay visible in the fog, but not their effects.</summary>
     public override float BodyAlpha => IsBuilding ? 1 : LookAlpha;
 
     public override void ApplyTransform(in EntityTransform to)
@@ -33,7 +33,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     }
 
     /// <summary>
-    /// Seconds between the appearances of two heroes when play begins. The local hero is there from the start.
+    /// Seconds between the appearances of two heroes when play begins. The local hero is visible from the start.
     /// </summary>
     const float Next = .12f;
 
@@ -57,6 +57,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1);
     }
 
+    /// <summary>Whether the unit is a dead hero that has begun to fade.</summary>
     internal bool HasFallen => Fallen > 0;
 
     bool IsBuilding => Type is UnitType.Tower or UnitType.Base;
@@ -85,9 +86,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         base.DrawBody(painter);
     }
 
-    // ---- seen through obstacles
+    // ---- behind obstacles
 
-    /// <summary>Opacity of a hero behind an obstacle, and of the local hero there.</summary>
+    /// <summary>Opacity of a hero behind an obstacle, and of the local hero behind an obstacle.</summary>
     const float Glimpsed = .75f, OwnGlimpsed = .92f;
 
     Silhouette? glimpse;
@@ -96,14 +97,14 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     float? place;
 
     /// <summary>
-    /// Only heroes and the local hero's target are shown through obstacles. Other units would be clutter.
+    /// Whether the unit is shown through obstacles. Only heroes and the local hero's target are.
     /// </summary>
     internal bool ShowsSilhouette =>
         !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && IsBodyShown;
 
     internal override bool IsHidden => isHidden;
 
-    /// <summary>Returns whether an object in front covers enough of the body. Hidden feet alone don't matter.</summary>
+    /// <summary>Returns whether an object in front hides the unit. Hidden feet alone don't count.</summary>
     internal bool IsHiddenBy(IDepthSorted thing) => thing.SortingY < SortingY && IsUnder(thing.ScreenBounds, .4f);
 
     bool IsUnder(Box cover, float share)
@@ -114,13 +115,13 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     }
 
     /// <summary>
-    /// Opponents who meet in a bush see each other, so their heads are drawn clearly there. Invisible heroes stay pale
-    /// all over.
+    /// Opacity of the head. A visible hero in a bush is translucent except for the head, so that opponents in the bush
+    /// recognise each other. Invisible heroes are completely translucent.
     /// </summary>
     internal override float HeadAlpha =>
         IsInBush && !Get<CharacterData>().Invisible.IsInvisible && ClipPlayer!.Alpha > 0 ? LookAlpha : 0;
 
-    /// <summary>Eyes, nose and mouth, by which players recognise a hero, in canvas units of the window.</summary>
+    /// <summary>The area with eyes, nose and mouth, in canvas units of the window.</summary>
     internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale,
         new Vector2(1, .9f) * World.Unit * LookScale / HeroScale);
 
@@ -136,12 +137,12 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         }
     }
 
-    /// <summary>Dead heroes are drawn behind the living who fight in the same place.</summary>
+    /// <summary>Position in the drawing order. Dead heroes are drawn behind living units in the same place.</summary>
     public override float SortingY => place ?? Depth;
 
     /// <summary>
-    /// Changes the drawing order so that no hero's face is lost in a crowd: minions and creatures move behind heroes
-    /// that they would cover, and the local hero moves in front of heroes that would cover it.
+    /// Changes the drawing order so that faces of heroes stay visible in a crowd. Minions and creatures move behind
+    /// heroes that they would cover. The local hero moves in front of heroes that would cover it.
     /// </summary>
     internal void FindPlace(List<EntityView> crowd)
     {
@@ -156,7 +157,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
                 continue;
             if (other == this) continue;
             float otherDepth = other.Depth;
-            // Effects sort .01 beside their unit.
+            // Effects on a unit are sorted .01 before or behind it, so .02 is enough to pass them.
             if (isOwn)
             {
                 bool isCovered = otherDepth <= ownDepth && other.Covering(this) > Math.Max(.15f, Covering(other) / 2);
@@ -181,7 +182,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     }
 
     /// <param name="cover">
-    /// sorting position of the nearest object that hides the unit; the unit's own if there is none
+    /// sorting position of the front object that hides the unit; the unit's own position if nothing hides it
     /// </param>
     internal IDepthSorted? Hide(float cover)
     {
@@ -211,7 +212,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     bool IsInBush => Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>().InTheGrass;
 
-    /// <summary>Draws the rings of a hero in a bush on top of the leaves, which would hide them.</summary>
+    /// <summary>Draws the rings of a hero in a bush over the leaves, because the leaves would hide them.</summary>
     sealed class RingOnLeaves(CharacterEntityView unit) : IDepthSorted
     {
         public float SortingY => unit.World.LeavesBefore(unit.Ground) - .01f;
@@ -271,7 +272,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     }
 }
 
-/// <summary>The light that carries a hero home. It jumps to its place instead of moving there smoothly.</summary>
+/// <summary>The effect of a recall. It changes its position at once, without a smooth movement.</summary>
 public sealed class RecallEntityView(EntityRef entity, EntityPrototype prototype) : PooledEntityView(entity, prototype)
 {
     public override void ApplyTransform(in EntityTransform to) => Ground = to.UninterpolatedPosition;

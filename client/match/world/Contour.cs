@@ -2,22 +2,26 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The golden outline of the local hero. Its player finds it in any crowd and in any skin.</summary>
+/// <summary>The golden outline of the local hero, by which the player finds it in a crowd.</summary>
 sealed class Contour(EntityView hero)
 {
     /// <summary>
-    /// Widths in canvas units: from the hero's edge to the edge of the gold, and to that of the ink around it.
+    /// Distances in canvas units from the edge of the hero to the edge of the gold, and to the edge of the dark line
+    /// around the gold.
     /// </summary>
     const float Gold = 5, Ink = 7.5f;
     static readonly Color gold = new(255, 214, 64), ink = new(44, 24, 56);
     static readonly Vector2[] round = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
 
-    /// <summary>The part of the picture that is drawn. Few poses reach beyond it, and it halves the cost.</summary>
+    /// <summary>
+    /// The part of the picture that is drawn, as shares of its size. Drawing less halves the cost, and few poses need
+    /// more.
+    /// </summary>
     static readonly Box room = new(.16f, .14f, .68f, .7f);
 
     /// <summary>
-    /// A hero that has grown by up to this factor fits into the picture. Larger ones are drawn smaller and scaled up
-    /// again.
+    /// A hero that has grown by up to this factor fits into the picture. Larger heroes are drawn smaller there, and
+    /// enlarged on the screen.
     /// </summary>
     const float MaxScale = 1.2f;
 
@@ -37,7 +41,7 @@ sealed class Contour(EntityView hero)
         painter.TintFigure(at, Color.White);
     }
 
-    /// <summary>Draws the hero's silhouette behind it, shifted in all directions.</summary>
+    /// <summary>Draws the outline: the hero's silhouette, shifted in several directions, behind the hero.</summary>
     internal void Draw(Painter painter, Vector2 feet, float alpha)
     {
         if (before < 0) return;

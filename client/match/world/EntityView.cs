@@ -12,12 +12,12 @@ public readonly record struct EntityTransform(Vector2 Position, Vector2 Uninterp
     Vector2 ErrorCorrection);
 
 /// <summary>
-/// Shows one entity of the match. Components add its behaviour. Widgets above its head are child nodes, positioned from
-/// the point where it stands.
+/// Shows one entity of the match. Components add its behaviour. Child nodes are positioned relative to the point on
+/// which the entity stands.
 /// </summary>
 public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IDepthSorted
 {
-    /// <summary>The farthest that any drawing reaches from the middle of its body, in drawing units.</summary>
+    /// <summary>Maximum distance between the middle of a body and the edge of its drawing, in drawing units.</summary>
     const float Reach = 480;
 
     /// <summary>Scale of a hero's drawing before the hero grows.</summary>
@@ -25,12 +25,12 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     /// <summary>
     /// Reaction to the hardest hit: lean in radians, push in ground units, and the strength of the red tint. The tint
-    /// is weak so that heroes keep the colours by which players know them.
+    /// is weak, because players recognise heroes by their colours.
     /// </summary>
     const float Lean = .3f, Push = .22f, Redness = .4f;
     static readonly Color struck = new(255, 100, 86);
 
-    /// <summary>Tint and opacity of dead heroes, whatever their skin.</summary>
+    /// <summary>Tint and opacity of dead heroes.</summary>
     static readonly Color ghost = new Color(214, 226, 255) * .7f;
     const float Faint = .85f;
 
@@ -51,18 +51,18 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Position on the ground, smoothed between two ticks.</summary>
     public Vector2 Ground;
 
-    /// <summary>Height above the ground, as in jumps, arcs and knock-ups.</summary>
+    /// <summary>Height above the ground, such as in jumps and knock-ups.</summary>
     public float Height;
 
     /// <summary>
-    /// Canvas units by which the health bar is raised, and from the ground to the top of everything above the head.
+    /// Canvas units by which the health bar is raised, and height of the upper edge of the bar above the ground.
     /// </summary>
     public float BarLift, Top;
 
-    /// <summary>How far the health bar moves right and up to make room for others, in canvas units.</summary>
+    /// <summary>How far the health bar moves to the right and up to avoid other bars, in canvas units.</summary>
     internal Vector2 BarRoom;
 
-    /// <summary>Whether the unit is inside an effect that is drawn in its place.</summary>
+    /// <summary>Whether an effect is drawn instead of the unit.</summary>
     public bool IsInside;
 
     /// <summary>Whether an ability hides the unit for a moment, with everything attached to it.</summary>
@@ -80,7 +80,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Scale of the drawing: 0.30 for heroes, 0.26 for minions, 0.5 for buildings.</summary>
     public float LookScale = HeroScale;
 
-    /// <summary>Whether it faces right on the ground. On a mirrored map it then faces left on the screen.</summary>
+    /// <summary>Whether the entity faces right on the ground. A mirrored map shows it facing left.</summary>
     public bool FaceRight = true;
 
     /// <summary>Rotation in radians, clockwise on the screen, and scale factors for squash and stretch.</summary>
@@ -94,7 +94,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Brightness of the flash after a hit, 0 to 1.</summary>
     internal float Flash;
 
-    /// <summary>Seconds in which a hero appears, and the share of its size that it has reached.</summary>
+    /// <summary>Seconds that a hero takes to appear, and the share of its full size that it has reached.</summary>
     internal const float ArrivalTime = .3f;
     internal float Arrived = 1;
 
@@ -105,8 +105,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     public bool HasShadow = true;
 
     /// <summary>
-    /// Raised when the view gets an entity, and when that entity has gone. Views are reused, so reset their state in
-    /// Bound.
+    /// Raised when the view gets an entity, and when that entity has disappeared. Views are reused, so reset their
+    /// state in Bound.
     /// </summary>
     public event Action? Bound, Unbound;
 
@@ -114,7 +114,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     internal void OnGone() => Unbound?.Invoke();
 
     /// <summary>
-    /// Whether the view stays after its entity has gone, for a closing clip or a death, until somebody destroys it.
+    /// Whether the view stays after its entity has disappeared, for a closing clip or a death. A component must destroy
+    /// it later.
     /// </summary>
     public bool IsKept;
 
@@ -137,7 +138,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     public bool Has<T>() where T : unmanaged => Frame?.Has<T>(Entity) ?? false;
 
-    /// <summary>Whether its sounds belong to the local hero or to its surroundings.</summary>
+    /// <summary>The kind of the entity's sounds: from the local hero or from its surroundings.</summary>
     internal SoundKind SoundKind => GameManager.IsLocalPlayer(Entity, true) ? SoundKind.Own : SoundKind.Around;
 
     /// <summary>Returns a component of the entity. Check with <see cref="Has{T}"/> first.</summary>
@@ -146,7 +147,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Places the view. Called for every rendered frame.</summary>
     public virtual void ApplyTransform(in EntityTransform to) => Ground = to.Position + to.ErrorCorrection;
 
-    /// <summary>Opacity of the body. Buildings keep theirs when the fog lowers <see cref="LookAlpha"/>.</summary>
+    /// <summary>Opacity of the body. For buildings, it stays 1 when the fog lowers <see cref="LookAlpha"/>.</summary>
     public virtual float BodyAlpha => LookAlpha;
 
     /// <summary>Position of the feet in canvas units of the window.</summary>
@@ -191,17 +192,17 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
         to *= Matrix3x2.CreateTranslation(feet);
         ClipPlayer.Draw(painter, to, alpha: alpha);
         if (Flash <= 0) return;
-        ClipPlayer.Tint = new Color(Flash, Flash, Flash, 0);                       // additive, so it covers nothing
+        ClipPlayer.Tint = new Color(Flash, Flash, Flash, 0);                       // transparent, but it adds light
         ClipPlayer.Shadow = false;
         ClipPlayer.Draw(painter, to, alpha: alpha);
     }
 
-    // ---- translucent figures are drawn as a whole, or their parts would show through each other
+    // ---- translucent figures: drawn to a picture first, because their parts would be visible through each other
 
     int group = -1, before = -1;
     Vector2 feetInGroup;
 
-    /// <summary>Whether something stands in front, through which the view has to be seen.</summary>
+    /// <summary>Whether an obstacle hides the view, so that it must be drawn over the obstacle.</summary>
     internal virtual bool IsHidden => false;
 
     internal bool IsDrawnSeparately => IsTranslucent || IsHidden;
@@ -212,7 +213,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Opacity of a translucent figure.</summary>
     protected float FigureAlpha => LookAlpha * ClipPlayer!.Alpha * (1 - Fallen * (1 - Faint));
 
-    /// <summary>Opacity of a translucent figure's head, if that is higher.</summary>
+    /// <summary>Opacity of a translucent figure's head, if it is higher than that of the body.</summary>
     internal virtual float HeadAlpha => 0;
 
     /// <summary>Height of a hero's chin above the feet, in ground units.</summary>

@@ -10,7 +10,7 @@ public abstract class EntityViews : Component
     const float Jump = 9;
 
     /// <summary>
-    /// If more ticks than this pass between two rendered frames, the player hasn't seen what happened in them.
+    /// Maximum number of ticks between two rendered frames. With more ticks, the player has missed what happened.
     /// </summary>
     const int Missed = 60;
 
@@ -38,8 +38,8 @@ public abstract class EntityViews : Component
     public bool HasJumped { get; private set; }
 
     /// <summary>
-    /// Raised when a view appears, and when its entity has gone. To keep a view longer, set <see
-    /// cref="EntityView.IsKept"/> and destroy it yourself.
+    /// Raised when a view appears, and when its entity has disappeared. To keep a view longer, set
+    /// <see cref="EntityView.IsKept"/> and destroy the view yourself.
     /// </summary>
     public event Action<EntityView>? Bound, Destroyed;
 
@@ -65,7 +65,7 @@ public abstract class EntityViews : Component
         if (MatchSimulation.Session is { } session) session.TickClosed -= Confirm;
     }
 
-    /// <summary>Marks the predicted entities that really exist.</summary>
+    /// <summary>Marks the predicted entities that also exist in the verified frame.</summary>
     void Confirm(Frame frame)
     {
         foreach (var shown in all)
@@ -76,8 +76,8 @@ public abstract class EntityViews : Component
         frame.Exists(view.Entity) && frame.Has<View>(view.Entity) && IsTrue(frame, view);
 
     /// <summary>
-    /// Whether the entity was mispredicted. Objects can come and go before a verified tick shows them,
-    /// so they are trusted until then. No unit lives that briefly.
+    /// Returns whether the entity was mispredicted. Skill objects may disappear before the verified frame reaches the
+    /// tick in which they appeared. Until then, they don't count as mispredicted.
     /// </summary>
     static bool WasMispredicted(Shown shown) =>
         !shown.IsReal && (shown.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= shown.Since);
@@ -154,7 +154,7 @@ public abstract class EntityViews : Component
                 ? (place - shown.Before) / passed : default;
         }
         shown.Error *= .85f;
-        // Interpolates from the position of one tick ago.
+        // Interpolates between the positions of the last tick and of this one.
         float tickFraction = (float)(MatchSimulation.Session?.TickFraction ?? 1);
         shown.View.ApplyTransform(new(shown.Now - shown.Step * (1 - tickFraction), place, shown.Error));
         shown.View.Follow();

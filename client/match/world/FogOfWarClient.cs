@@ -18,7 +18,7 @@ public sealed class FogOfWarClient : Component
     /// <summary>Whether the unit is visible in this rendered frame.</summary>
     public bool IsVisible { get; private set; } = true;
 
-    /// <summary>Hides units after the end of the match, to clear the stage for the closing scene.</summary>
+    /// <summary>Hides units after the end of the match, so that they don't cover the final scene.</summary>
     public static void Dismiss(Func<CharacterEntityView, bool> hides)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
@@ -28,7 +28,9 @@ public sealed class FogOfWarClient : Component
         }
     }
 
-    /// <summary>The position in the match counts for the fog, not the one where the unit is drawn.</summary>
+    /// <summary>
+    /// The position that decides whether the fog hides the unit: the real one, not where it is drawn.
+    /// </summary>
     Vector2 Spot => View is CharacterEntityView unit ? unit.MatchPosition : View.Ground;
 
     public bool IsVisibleForLocals() =>

@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The fog of war (the misspelt name is fixed): the map cells that the viewer's team sees, recomputed for every
-/// rendered frame.
+/// The fog of war: the map cells that the viewer's team sees, recomputed for every rendered frame. The misspelt name
+/// can't be changed.
 /// </summary>
 public sealed class ForOfWar : Component
 {
@@ -75,6 +75,7 @@ public sealed class ForOfWar : Component
         if ((left < 0 || right > VisibleWidthNum) && !warned)
         {
             warned = true;
+            // A unit is so near the end of the map that it sees beyond it. The text can't be changed.
             Log.Warning("Index was outside the bounds of the array");
         }
         (left, right) = (Math.Max(left, 0), Math.Min(right, VisibleWidthNum));

@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 /// <summary>Draws rings and arrows on the ground, below all units.</summary>
 static class GroundMarks
 {
-    /// <summary>Returns the width of a drawing relative to the ring in it.</summary>
+    /// <summary>Returns the width of a drawing, relative to the diameter of the ring in it.</summary>
     static float EdgeOf(string ring) => ring == "spot" ? 300f / 284 : 620f / 608;
 
     public static void DrawRing(this World world, Painter painter, string ring, Vector2 ground, float radius,
@@ -24,7 +24,7 @@ static class GroundMarks
     public static void DrawArrow(this World world, Painter painter, string arrow, Vector2 ground, Vector2 direction,
         float from, Vector2 size, float height = 0)
     {
-        var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;             // one picture serves all zoom levels
+        var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;             // the same for all zoom levels
         var picture = painter.LookCache.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.PixelsPerUnit,
             LookDetail.None);
         if (picture == null) return;

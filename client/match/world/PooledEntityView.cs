@@ -5,7 +5,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// How an effect is drawn. <see cref="PooledEntityView.KindOf"/> recognises the kind by the drawing's ground point.
+/// Decides how an effect is drawn. <see cref="PooledEntityView.KindOf"/> finds the kind by the drawing's ground point.
 /// </summary>
 public enum EffectKind
 {
@@ -24,12 +24,13 @@ public enum EffectKind
     /// <summary>Connects units.</summary>
     Line,
 
-    /// <summary>Lies on the ground until somebody picks it up.</summary>
+    /// <summary>Lies on the ground until a hero picks it up.</summary>
     Thing,
 }
 
 /// <summary>
-/// The view of a skill object. After the object has gone, it plays its last clip and returns to the pool for reuse.
+/// The view of a skill object. When the object has disappeared, the view plays its closing clip and returns to the
+/// pool.
 /// </summary>
 public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : EntityView(entity, prototype)
 {
@@ -73,7 +74,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         _ => EffectKind.Shot,
     };
 
-    /// <summary>Returns the view to the pool. Called after its last clip.</summary>
+    /// <summary>Returns the view to the pool. Called after its closing clip.</summary>
     public void OnDestroyEntity()
     {
         Carrier = null;
@@ -88,7 +89,9 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         if (Visible) OnDestroyEntity();
     }
 
-    /// <summary>Sets the default size for its kind. An effect on a unit then takes the unit's size.</summary>
+    /// <summary>
+    /// Sets the default size for <see cref="Kind"/>. <see cref="FollowCarrier"/> adapts effects on a unit to its size.
+    /// </summary>
     public void SetSize() => LookScale = Kind switch
     {
         EffectKind.OnUnit or EffectKind.Mark => .3f,
@@ -111,7 +114,9 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         if (Kind == EffectKind.OnUnit) LookScale = Carrier.LookScale;
     }
 
-    /// <summary>An effect on a unit has two parts, one just behind the unit and one just in front.</summary>
+    /// <summary>
+    /// Position in the drawing order. An effect on a unit has one part just behind the unit, and this one in front.
+    /// </summary>
     public override float SortingY => Kind == EffectKind.OnUnit ? Middle - .01f : Ground.Y;
 
     float Middle => Carrier?.SortingY ?? Ground.Y;
@@ -155,7 +160,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         switch (Kind)
         {
             case EffectKind.Shot:
-                // The drawing flies right. Shots to the left are mirrored, not rotated, so that nothing is upside down.
+                // The drawing points right. For shots to the left it is mirrored, because rotated it is upside down.
                 Vector2 direction = new(World.IsMirrored ? -Direction.X : Direction.X,
                     -Direction.Y * World.Depth - Climb);
                 float side = direction.X < 0 ? -1 : 1;

@@ -5,7 +5,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Views whose entity has gone, by the prototype that they show. The next entity of the same kind reuses them.
+/// Stores views whose entity has disappeared. The next entity with the same prototype reuses them.
 /// </summary>
 public sealed class ViewPool
 {
@@ -35,7 +35,7 @@ public sealed class ViewPool
     }
 }
 
-/// <summary>Creates the views of a match. Each unit gets a new one, skill objects reuse old ones.</summary>
+/// <summary>Creates the views of a match. Each unit gets a new view. Skill objects reuse views from the pool.</summary>
 public sealed class PooledEntityViewUpdater : EntityViews
 {
     readonly ViewPool _viewPool = new();
@@ -97,8 +97,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
     static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
 
     /// <summary>
-    /// Updates the team colours of all views when the viewer's team changes. It is only known once the local hero
-    /// exists.
+    /// Updates the team colours of all views when the viewer's team changes, for example because the local hero has
+    /// just been created.
     /// </summary>
     protected override void OnUpdate(float time)
     {
@@ -111,7 +111,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
     }
 
     /// <summary>
-    /// Sets the drawing for the entity's team: what belongs to the opponents is red, except their heroes.
+    /// Sets the drawing for the entity's team. Drawings of opponents are red, except those of heroes.
     /// </summary>
     void SetSide(Frame frame, EntityView view, string look)
     {
@@ -132,7 +132,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// Shows an effect that isn't an object of the match, such as for a state, a hit or a kill. <see
     /// cref="AutoSwitchAnimation.PlayClosingClip"/> ends it.
     /// </summary>
-    /// <param name="seconds">seconds until it ends by itself; 0 plays only its closing clip</param>
+    /// <param name="seconds">seconds until the effect ends by itself; 0 plays only its closing clip</param>
     public PooledEntityView ShowEffect(string look, EntityView on, float seconds = float.PositiveInfinity)
     {
         var view = ShowEffect(look, on.Ground, seconds);
@@ -164,7 +164,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     /// <summary>Shows an effect in the air.</summary>
     /// <param name="at">offset from the ground point: sideways and up, in ground units</param>
-    /// <param name="size">size relative to that of an effect on a hero</param>
+    /// <param name="size">size relative to an effect on a hero</param>
     public void ShowPuff(string look, Vector2 ground, Vector2 at, float size)
     {
         var view = ShowEffect(look, ground + new Vector2(at.X, 0), 0);
@@ -196,8 +196,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
     }
 
     /// <summary>
-    /// Returns whether an attached effect does nothing to its unit and would only confuse, such as slowing a tower,
-    /// or the part of an attack on everybody nearby that hits the attacker.
+    /// Returns whether an effect shouldn't be shown, because it does nothing to its unit. Examples are slowing a tower,
+    /// or the part of an area attack that follows the attacker.
     /// </summary>
     static bool HasNoEffect(Frame frame, in ItemData item)
     {

@@ -17,19 +17,28 @@ public sealed class TopDownCameraController : Component
 
     public float InterpolationSpeed = 6;
 
-    /// <summary>Keeps the hero a little above the middle, so that the buttons don't cover the fight.</summary>
+    /// <summary>
+    /// Offset of the camera from the hero. It keeps the hero a little above the middle, clear of the buttons.
+    /// </summary>
     public Vector2 BaseOffset = new(0, -.4f);
     public float MaxHorizontalOffset = GameData.Map.MaxHorizontalOffset;
 
-    /// <summary>Limits of the camera's Y position. Between them, fighters in both lanes are visible.</summary>
+    /// <summary>Limits of the camera's Y position, from which fighters in both lanes are visible.</summary>
     const float NearestLook = 4.3f, FarthestLook = 7.5f;
 
     /// <summary>
-    /// Keeps heroes near the camera clear of the band at the top and the announcements at the bottom. In ground units:
-    /// Y of both lanes, the distance within which heroes count, and the height of ears and chin above the feet. In
-    /// canvas units: the heights of the two bands.
+    /// Y positions of both lanes, the distance within which the camera considers a hero, and the heights of ears and
+    /// chin above the feet, in ground units.
     /// </summary>
-    const float UpperLane = 10, LowerLane = 0, Beside = 14, Band = 112, Herald = 240, Ears = 2.3f, Chin = .9f;
+    const float UpperLane = 10, LowerLane = 0, Beside = 14, Ears = 2.3f, Chin = .9f;
+
+    /// <summary>
+    /// Heights of the band at the top of the screen and of the area for announcements at the bottom, in canvas units.
+    /// The camera keeps heroes out of both.
+    /// </summary>
+    const float Band = 112, Herald = 240;
+
+    /// <summary>The highest and lowest Y position of heroes near the camera, smoothed.</summary>
     float highest = UpperLane, lowest = LowerLane;
 
     /// <summary>How much more than usual is visible, in ground units. The practice settings change it.</summary>
@@ -142,14 +151,14 @@ public sealed class TopDownCameraController : Component
     }
 
     /// <summary>
-    /// Seconds for which players watch their own hero's death. Then the maximum distances in ground units: to a fight,
-    /// and between its heroes.
+    /// Seconds after the hero's death until the camera moves to a fight; and maximum distances in ground units: between
+    /// the dead hero and the fight, and between two fighting heroes.
     /// </summary>
     const float Fall = 1.5f, Near = 24, Reach = 8;
 
     /// <summary>
-    /// Returns the nearest fight of a team mate while the player waits for their hero to respawn. Players who look
-    /// around themselves aren't moved.
+    /// Returns the position of a team mate's nearest fight while the player waits for their hero to respawn; null if
+    /// there is none.
     /// </summary>
     Vector2? FindFight()
     {
@@ -174,7 +183,7 @@ public sealed class TopDownCameraController : Component
         return fight;
     }
 
-    /// <summary>Returns the view of a hero that the player sees and that is alive, or null.</summary>
+    /// <summary>Returns the view of a hero if it is alive and visible, otherwise null.</summary>
     static EntityView? Fighter(EntityRef hero)
     {
         var view = GameManager.GetEntityTransform(hero);

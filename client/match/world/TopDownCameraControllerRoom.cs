@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The camera for a garden without a match. It follows a unit; the C key stops and restarts it.</summary>
+/// <summary>The camera for a garden without a match. It follows a unit. The C key stops and restarts it.</summary>
 public sealed class TopDownCameraControllerRoom : Component
 {
     static readonly SingletonComponent<TopDownCameraControllerRoom> instance = new();

@@ -3,50 +3,53 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Draws units that stand in the same spot a little apart, so that all are visible. The match itself lets units
-/// overlap. Minions make room for heroes. The local hero stays in place, because its player aims from there.
+/// Draws units a little apart that stand on the same spot in the match, so that all are visible. Minions make room for
+/// heroes. The local hero stays in place, because its player aims from there.
 /// </summary>
 public sealed class UnitSpacing : Component
 {
     /// <summary>
-    /// Minimum distances in ground units: two heroes of normal size, a hero and a minion, two minions.
-    /// CatchUpRate is the share of an offset that is applied per second.
+    /// Minimum distances in ground units between two heroes of normal size, a hero and a minion, and two minions.
     /// </summary>
-    const float HeroRoom = 1.7f, MixedRoom = 1.15f, MinionRoom = .9f, CatchUpRate = 12;
+    const float HeroRoom = 1.7f, MixedRoom = 1.15f, MinionRoom = .9f;
+
+    /// <summary>Rate per second at which units move to their offset.</summary>
+    const float CatchUpRate = 12;
 
     /// <summary>
-    /// Extra distance for each hero after the second within Nearby units, so that players can tell heroes in a crowd
-    /// apart.
+    /// Extra distance between heroes for each further hero nearby, and the distance within which a hero is nearby, in
+    /// ground units.
     /// </summary>
     const float MoreRoom = .2f, Nearby = 5;
 
     /// <summary>
-    /// Factor for distances in depth: seen from above, a unit in front would still cover the face of the one behind.
+    /// Factor for distances in depth. They must be larger, because a unit in front covers the face of a unit behind it.
     /// </summary>
     const float Depth = 1.4f;
 
     /// <summary>
-    /// Extra distance behind a hero that has grown, per unit of its size: it hides more behind it than in front.
+    /// Extra distance behind a hero that has grown, per unit of its size, because a large hero hides units behind it.
     /// </summary>
     const float Behind = 2;
 
     /// <summary>
-    /// Between two units closer than this there is no clear direction, so they part along a fixed one.
+    /// Distance in ground units below which two units are moved apart in a fixed direction.
     /// </summary>
     const float TooClose = .3f;
     static readonly Vector2 first = new(.25f, .12f);
 
     /// <summary>
-    /// Share of its last offset from which a unit starts. Without it, the offset would flip from side to side when
-    /// another unit walks past.
+    /// Share of a unit's last offset with which the next computation begins. Without it, the unit would jump from side
+    /// to side when another unit walks past.
     /// </summary>
     const float Memory = .8f;
 
     /// <summary>
-    /// Passes per rendered frame, because a unit that makes room may stand in another's way, and the largest offset in
-    /// ground units.
+    /// Passes per rendered frame. One isn't enough, because a unit that is moved may overlap a third unit.
     /// </summary>
     const int Rounds = 4;
+
+    /// <summary>Maximum offset of a unit, in ground units.</summary>
     const float MaxOffset = 2.5f;
 
     readonly List<CharacterEntityView> units = [];
@@ -112,12 +115,12 @@ public sealed class UnitSpacing : Component
         float room = one.Type == other.Type ? MinionRoom : MixedRoom;
         if (areHeroes) room = HeroRoom * (size + otherSize) / 2 + Math.Min(crowd[i], crowd[k]);
         if (Math.Abs(places[i].X - places[k].X) >= room) return;
-        if (!IsSeen(one) || !IsSeen(other)) return;                               // a gap would give away a hidden unit
+        if (!IsSeen(one) || !IsSeen(other)) return;                               // a gap would reveal a hidden unit
         var offset = (places[i] - places[k] + new Vector2(0, Behind * (size - otherSize))) / new Vector2(1, Depth);
-        // Heroes are wide, so each has a rounded square to itself.
+        // Heroes are wide, so the area around each is a rounded square instead of a circle.
         float apart = areHeroes ? MathF.Sqrt((offset * offset).Length()) : offset.Length();
         if (apart >= room) return;
-        // The target stays in front of the hero, even if the hero turns to attack it.
+        // Moves the units so that a hero faces the other unit, which may be its target.
         bool isRight = one.Type == UnitType.Hero ? !one.FaceRight : one.Entity.Index < other.Entity.Index;
         bool isBehind = offset.X > 0 != isRight && Vector2.Distance(one.MatchPosition, other.MatchPosition) < TooClose;
         if (apart < TooClose || isBehind) offset = isRight ? first : -first;
@@ -127,7 +130,9 @@ public sealed class UnitSpacing : Component
         places[k] -= offset * (1 - share);
     }
 
-    /// <summary>Returns how much of the way the first unit moves, 0 to 1. The other one moves the rest.</summary>
+    /// <summary>
+    /// Returns the share of the offset by which the first unit moves. The other unit moves by the rest.
+    /// </summary>
     static float ShareOf(CharacterEntityView one, CharacterEntityView other)
     {
         if (IsOwn(one)) return 0;

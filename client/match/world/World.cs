@@ -6,17 +6,20 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Draws the battlefield: the ground, marks on it, all units from back to front, and what floats above them. The camera
-/// looks down at 45 degrees, which shortens depth on the ground but not the height of upright objects.
+/// Draws the battlefield: the ground, marks on it, all units from back to front, and effects above them. The camera
+/// looks down at 45 degrees. That shortens depth on the ground, but not the height of upright objects.
 /// </summary>
 public sealed class World : Node
 {
+    /// <summary>Factor by which the camera shortens depth.</summary>
     public const float Depth = .707f;
 
     /// <summary>Drawing units per ground unit, for a drawing in its full size.</summary>
     public const float PixelsPerUnit = 62;
 
-    /// <summary>How far outside the window an object may stand and still be visible, in ground units.</summary>
+    /// <summary>
+    /// Ground units outside the window within which objects are drawn, because they may reach into it.
+    /// </summary>
     const float Margin = 8;
 
     readonly List<EntityView> views = [];
@@ -34,21 +37,23 @@ public sealed class World : Node
     /// <summary>Half the height of the visible area, in ground units seen from the front.</summary>
     public float OrthographicSize = 8.66f;
 
-    /// <summary>Whether the map is mirrored. The second team sees it so, and has its palace on the left, too.</summary>
+    /// <summary>
+    /// Whether the map is mirrored. It is for the second team, whose palace is then on the left, too.
+    /// </summary>
     public bool IsMirrored;
 
     /// <summary>Canvas units per ground unit.</summary>
     public float Unit => LocalSize.Y / (2 * OrthographicSize);
 
     /// <summary>
-    /// The size after the opening zoom. It shows no more than the garden's height in narrow windows, and at least both
-    /// lanes in wide ones.
+    /// The <see cref="OrthographicSize"/> after the opening zoom. Narrow windows show no more than the garden's height,
+    /// wide windows at least both lanes.
     /// </summary>
     public float DefaultSize => Math.Clamp(LocalSize.Y * 2.2f / LocalSize.X * 7, MinSize, MaxSize);
 
     const float MinSize = 6.4f;
 
-    /// <summary>The size that shows the whole height of the garden.</summary>
+    /// <summary>The <see cref="OrthographicSize"/> that shows the whole height of the garden.</summary>
     public static float MaxSize => (GameData.Map.Top - GameData.Map.Bottom) * Depth / 2;
 
     /// <summary>Canvas units per ground unit after the opening zoom.</summary>
@@ -84,12 +89,12 @@ public sealed class World : Node
         return Center + new Vector2(IsMirrored ? -from.X : from.X, -from.Y / Depth);
     }
 
-    /// <summary>Returns where a sound comes from for the viewer, who may see the map mirrored.</summary>
+    /// <summary>Returns the position from which the viewer hears a sound. It is mirrored with the map.</summary>
     public Vector2 ToSoundPosition(Vector2 ground) => IsMirrored ? ground with { X = -ground.X } : ground;
 
     /// <summary>
-    /// Returns whether a sound at this point is near enough to be heard. While the match fast-forwards, only its end
-    /// can be.
+    /// Returns whether a sound at this point is near enough to be heard. While the match fast-forwards, there are no
+    /// sounds until it ends.
     /// </summary>
     public bool IsAudible(Vector2 ground) =>
         (MatchSimulation.Session is { IsFastForwarding: false }
@@ -134,7 +139,7 @@ public sealed class World : Node
         order.Sort(static (a, b) => a.SortingY != b.SortingY ? b.SortingY.CompareTo(a.SortingY) : a.Index - b.Index);
     }
 
-    /// <summary>Finds units behind buildings, hedges and trees. They are shown through them.</summary>
+    /// <summary>Finds units behind buildings, hedges and trees, so that they are drawn over these obstacles.</summary>
     void FindHidden()
     {
         int count = standing.Count;

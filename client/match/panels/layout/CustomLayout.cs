@@ -7,7 +7,7 @@ public sealed class CustomLayout()
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
     const float MinSize = .5f, MaxSize = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
 
-    // Hidden while the editor is open, so that only the controls are in sight.
+    // Hidden while the editor is open, so that players only see the controls.
     static readonly string[] covered =
         ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2", "PracticeSettingView"];
 
@@ -28,7 +28,7 @@ public sealed class CustomLayout()
 
     static readonly PerGame<bool> current = new();
 
-    /// <summary>Whether the editor is open. The controls do nothing meanwhile.</summary>
+    /// <summary>Whether the editor is open. The controls don't act on the match while it is.</summary>
     public static bool isCustomLayout { get => current.Value; private set => current.Value = value; }
 
     Vector2 Window => App.Stage.Root.Size;
@@ -81,8 +81,8 @@ public sealed class CustomLayout()
     }
 
     /// <summary>
-    /// Loads the saved layout. If it comes from another device and its first control would be
-    /// far outside this window, the default layout replaces it.
+    /// Loads the saved layout. If its first control would be far outside this window, because the layout comes from
+    /// another device, the default layout replaces it.
     /// </summary>
     void Load()
     {
@@ -121,7 +121,7 @@ public sealed class CustomLayout()
         SetOpen(false);
     }
 
-    /// <summary>Closes the editor without saving. All controls return to their places.</summary>
+    /// <summary>Closes the editor without saving. All controls return to their saved positions.</summary>
     public override void Close()
     {
         if (!IsOpen) return;
@@ -144,7 +144,7 @@ public sealed class CustomLayout()
         shade.Visible = isOpen;
         App.Preferences.SetInt(ChangeKey, isOpen ? 1 : 0);
         circleHighlight.Visible = false;
-        skillCancel.TakesTouches = isOpen;      // in play it takes no touches, because the finger already holds a skill
+        skillCancel.TakesTouches = isOpen;      // during play, the finger holds a skill button instead
         foreach (var node in shownOnlyHere) node.Visible = isOpen;
         foreach (var node in hidden) node.Visible = true;
         hidden.Clear();
@@ -181,7 +181,7 @@ public sealed class CustomLayout()
     void Touch(LayoutElement element, Touch touch)
     {
         if (!isCustomLayout) return;
-        // Keeps a control in sight that is dragged under the panel.
+        // Makes the panel translucent, because the control may be dragged behind it.
         body.Alpha = touch.Phase == TouchPhase.Move ? Pale : 1;
         if (touch.Phase == TouchPhase.Down)
         {
@@ -191,7 +191,7 @@ public sealed class CustomLayout()
         else if (touch.Phase == TouchPhase.Move && element == currentSelection)
         {
             var at = touch.Position + grip;
-            // The stick needs room around it, and stays in the quarter of the left thumb.
+            // The stick needs space around it, and must stay in the lower left quarter, near the left thumb.
             if (element.Control == stick.dpadInner)
                 at = Vector2.Clamp(at, new(StickMargin, Window.Y / 2), new(Window.X / 2, Window.Y - StickMargin));
             element.MoveTo(at, Window);

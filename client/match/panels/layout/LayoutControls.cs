@@ -43,7 +43,7 @@ sealed class LayoutControls
         return record.ToString();
     }
 
-    /// <summary>Returns null if there is no layout, or if the text isn't one.</summary>
+    /// <summary>Parses a layout. Returns null if the text is null or isn't a layout.</summary>
     public LayoutRecord? Read(string? text) =>
         text == null ? null : LayoutRecord.Read(text, elements.Length, fading.Length);
 

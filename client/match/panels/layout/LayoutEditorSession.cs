@@ -3,12 +3,12 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Opens the layout editor from the main menu, which has no controls of its own. It borrows those
-/// of a practice match, and returns when the editor is closed.
+/// Opens the layout editor from the main menu. Only matches have controls, so it starts a practice match for the
+/// editor, and returns to the menu when the editor is closed.
 /// </summary>
 public sealed class LayoutEditorSession : Component
 {
-    /// <summary>Seconds of play after which a match shows its controls.</summary>
+    /// <summary>Seconds of play to skip, because a match doesn't show its controls at once.</summary>
     const int Greeted = 5;
 
     bool isPlacing;

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Match;
 
-/// <summary>A control that players can move, with everything that moves along.</summary>
-/// <param name="twins">nodes with the same place and size</param>
+/// <summary>A control that players can move, and the nodes that move with it.</summary>
+/// <param name="twins">nodes that always have the same position and size as the control</param>
 /// <param name="aimer">the circle around the control in which it is aimed</param>
 /// <param name="group">the node that fades with the control; null if its opacity is fixed</param>
 /// <param name="ring">diameter of the mark around the control, in canvas units</param>
@@ -26,8 +26,8 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     IEnumerable<Node> All => aimer == null ? [control, .. twins] : [control, .. twins, aimer];
 
     /// <summary>
-    /// Position from the middle of a window of the usual shape, with y up. In other windows, the control keeps its
-    /// distance to the edge.
+    /// Position relative to the middle of a window of the default shape, with y pointing up. In other windows, the
+    /// control keeps its distance to the edge.
     /// </summary>
     public Vector2 Place
     {
@@ -36,8 +36,8 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     }
 
     /// <summary>
-    /// Moves the control as near to a point as possible: it stays inside the window, and off the button that leads back
-    /// to the editor.
+    /// Moves the control as near to a point as possible. It stays inside the window, and doesn't cover the button of
+    /// the settings, from which players open the editor.
     /// </summary>
     public void MoveTo(Vector2 at, Vector2 window)
     {

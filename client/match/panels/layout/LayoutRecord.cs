@@ -4,8 +4,9 @@ using System.Text;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Places, sizes and opacities of the controls, stored as one text. Each control has "(x, y, z)/" for its place and
-/// another one for its size. The opacities follow. Places are relative to the middle of the window, with y up.
+/// Positions, sizes and opacities of the controls, stored as one text. Each control has "(x, y, z)/" for its position
+/// and "(x, y, z)/" for its size. The opacities follow. Positions are relative to the middle of the window, with y
+/// pointing up.
 /// </summary>
 public sealed class LayoutRecord(int controls, int groups)
 {

@@ -3,7 +3,7 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Stores layouts on this device and, for players who are signed in, with their account, which brings them to their
+/// Stores layouts on this device. If the player is signed in, it also stores them with the account, for the player's
 /// other devices.
 /// </summary>
 sealed class LayoutStore(Preferences preferences)
@@ -12,7 +12,7 @@ sealed class LayoutStore(Preferences preferences)
 
     static Dictionary<string, string> Account => UserManager.Instance.customLayout;
 
-    /// <summary>Whether the account's layouts are loaded. Before that, nothing may overwrite them.</summary>
+    /// <summary>Whether the account's layouts are loaded. Until then, nothing may overwrite them.</summary>
     public bool IsSignedIn { get; private set; }
 
     public bool Has(string key) => preferences.Has(key) || IsSignedIn && Account.ContainsKey(key);
@@ -31,7 +31,7 @@ sealed class LayoutStore(Preferences preferences)
         Upload(key);
     }
 
-    /// <summary>Uploads the layouts that the account lacks and, from now on, all that are saved.</summary>
+    /// <summary>Uploads the layouts that the account lacks. Layouts that are saved later are uploaded, too.</summary>
     public void SignIn()
     {
         IsSignedIn = true;

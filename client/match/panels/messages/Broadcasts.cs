@@ -9,7 +9,7 @@ public sealed partial class SignalView
 
     readonly GameObjectPoolData messageItemPool = new();
 
-    /// <summary>Newest first.</summary>
+    /// <summary>The lines above the battle, the newest first.</summary>
     readonly List<Node> lines = [];
     QuickMessageBroadcast quickMessageBroadcast = null!;
     ChatLines chatContent = null!;
@@ -35,7 +35,8 @@ public sealed partial class SignalView
         }, scrollMsg, 2);
     }
 
-    /// <param name="portrait">the speaker's; null if nobody speaks</param>
+    /// <summary>Shows a message in the banner.</summary>
+    /// <param name="portrait">the sender's portrait; null if no player has sent the message</param>
     public void ShowQuickMessage(string? portrait, string text) => quickMessageBroadcast.Show(portrait, text);
 
     /// <summary>Shows a line of rich text above the battle for a while, and adds it to the history.</summary>
@@ -54,7 +55,7 @@ public sealed partial class SignalView
         lines.Insert(0, line);
     }
 
-    /// <summary>Places the lines from top to bottom, the newest first. Lines without room disappear.</summary>
+    /// <summary>Places the lines from top to bottom, the newest first. Lines that don't fit disappear.</summary>
     void PlaceLines()
     {
         float y = 0;

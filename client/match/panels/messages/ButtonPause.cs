@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Disables buttons for a while after one of them was used. A mask on each shows how long.</summary>
+/// <summary>Disables buttons for a while after one of them was used. A mask on each shows the remaining time.</summary>
 sealed class ButtonPause(float seconds, Widget[] buttons, Widget[] masks)
 {
     float left;

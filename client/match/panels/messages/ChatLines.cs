@@ -34,7 +34,7 @@ sealed class ChatLines
         bool isAtEnd = list.IsAtEnd;
         list.Step = page.Size;
         list.Count = 1;
-        // Players who read older messages keep their place.
+        // If the player reads older messages, these stay in place on the screen.
         if (!isNewestFirst && isAtEnd) list.ScrollToEnd();
         else if (isNewestFirst && list.Offset > 0) list.Offset += line.Size.Y;
     }

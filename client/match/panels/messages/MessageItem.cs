@@ -3,6 +3,7 @@ namespace Velmora.Client.Match;
 /// <summary>A line above the battle that disappears after a while.</summary>
 sealed class MessageItem : Component
 {
+    /// <summary>Seconds for which the line is visible.</summary>
     const float time = 7;
 
     float left;

@@ -59,7 +59,7 @@ public sealed partial class SignalView
     }
 
     /// <summary>
-    /// Leaves spectators only private messages and the history. The players can't hear them, but friends can.
+    /// Shows spectators only private messages and the history, because they can't write to the players of the match.
     /// </summary>
     void ShowOnlyChat()
     {
@@ -129,7 +129,10 @@ public sealed partial class SignalView
         all.Visible = teamType == InputMessageTeamType.All;
     }
 
-    /// <summary>Only Enter sends. Players who leave the keyboard to walk on haven't finished their sentence.</summary>
+    /// <summary>
+    /// Sends the text and closes the panel. Called only for Enter: players who leave the text field to walk may want to
+    /// finish their message later.
+    /// </summary>
     void Write(TextField field, Action<string> send)
     {
         bool isSent = field.SendText(send);

@@ -3,6 +3,7 @@ namespace Velmora.Client.Match;
 /// <summary>The banner with a player's call, beside the player's portrait.</summary>
 sealed class QuickMessageBroadcast : Component
 {
+    /// <summary>Seconds for which the banner is visible.</summary>
     const float time = 2.5f;
 
     Widget portrait = null!, messageTxt = null!;
@@ -14,7 +15,7 @@ sealed class QuickMessageBroadcast : Component
         messageTxt = Node.Find<Widget>("messageTxt");
     }
 
-    /// <param name="face">the speaker's portrait; null if nobody speaks</param>
+    /// <param name="face">the sender's portrait; null if no player has sent the message</param>
     public void Show(string? face, string text)
     {
         portrait.Visible = face != null;

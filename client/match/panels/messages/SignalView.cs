@@ -14,7 +14,8 @@ public sealed partial class SignalView()
     const int Nothing = -1;
 
     /// <summary>
-    /// W, A, S and D are no signals: many players use them for walking elsewhere, and would disturb their team.
+    /// Keys for the three signals. W, A, S and D aren't used, because players who press them to walk would send signals
+    /// by mistake.
     /// </summary>
     static readonly Key[] signalKeys = [Key.Z, Key.X, Key.C];
 

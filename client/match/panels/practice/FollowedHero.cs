@@ -12,7 +12,7 @@ public sealed partial class Setting
     void FindFollowed()
     {
         follow = Node.Find("follow");
-        follow.Visible = false;                                 // until there is somebody to follow
+        follow.Visible = false;                                 // until there is a hero to follow
         follow.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
         var screenView = new Toggle(follow.Find<Widget>("screenView"), follow.Find<Widget>("isScreenView"));
         screenView.Changed += _ => ChangeScreenViewToggle();

@@ -107,7 +107,8 @@ public sealed partial class Setting : Component
             EventTypeName.CONTROLLER_TOGGLE_FX);
 
     /// <summary>
-    /// Changes the configuration directly: all frames share it, and a practice match has no other players.
+    /// Turns minions on or off. Changes the configuration directly, because all frames share it and a practice match
+    /// has no other players.
     /// </summary>
     public void ChangeMinionToggle()
     {
@@ -115,7 +116,7 @@ public sealed partial class Setting : Component
         if (MatchSimulation.Predicted is { } frame) frame.Config.IsSpawnMinion = isShown;
     }
 
-    // ---- help and gifts, which the simulation gives on command
+    // ---- help for the player, which needs commands to the simulation
 
     public void ChangeInvincibleToggle() =>
         Flip(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
@@ -127,7 +128,7 @@ public sealed partial class Setting : Component
     public void OnResetLevel() => DispatchEvent(EventTypeName.RESET_LEVEL);
     public void OnAddCoins() => DispatchEvent(EventTypeName.ADD_COINS);
 
-    /// <summary>Exchanges the hero. The new one starts at the team's base, as in any match.</summary>
+    /// <summary>Lets the player choose another hero, which starts at the team's base.</summary>
     public void OnExchange()
     {
         var selection = SelectionHero.GetOrCreate(Scene, hero =>

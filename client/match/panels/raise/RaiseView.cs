@@ -49,7 +49,8 @@ public sealed class RaiseView()
         finally { isRaising = false; }
     });
 
-    /// <returns>if it isn't Done, nothing was raised or paid</returns>
+    /// <summary>Pays for a raise and tells the match.</summary>
+    /// <returns>Done, or the reason why nothing was raised or paid</returns>
     static async Task<Outcome> Pay(int amount)
     {
         if (MatchSimulation.Session is not { } match) return Outcome.Refused;
@@ -61,7 +62,7 @@ public sealed class RaiseView()
         }
         var localHero = GameManager.GetLocalPlayer();
         if (MatchSimulation.Session != match || !match.Verified.Has<PlayerData>(localHero)) return Outcome.Done;
-        // The whole stake. It includes what was paid before a reconnection.
+        // The command contains the whole stake, with all earlier raises.
         var stake = match.Verified.Get<PlayerData>(localHero).RaiseCount + amount;
         LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = stake });
         return Outcome.Done;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The cooldown of an equipment's skill.</summary>
+/// <summary>Shows the cooldown of a skill that a piece of equipment has.</summary>
 public sealed class EquipSkillCd(Node widgets) : Component
 {
     readonly Widget icon = widgets.Find<Widget>("icon"), cdMask = widgets.Find<Widget>("cdMask");

@@ -5,12 +5,21 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The hero's next purchases: its build, the piece of equipment that the player has planned, and the two buttons that
-/// offer them.
+/// The hero's next purchases: the build that the player follows, the equipment that they have planned, and two buttons
+/// on the battle screen that offer the next pieces.
 /// </summary>
 public sealed unsafe partial class Shop
 {
-    const int Recompute = -1, Exhausted = -2, FirstBoots = 4200, WholeBow = 1303, HalfBow = 1208;
+    /// <summary>
+    /// Special values of preOrderCommodityIndex: the next purchase must be computed again, or the build is complete.
+    /// </summary>
+    const int Recompute = -1, Exhausted = -2;
+
+    /// <summary>All equipment with a higher ID is boots.</summary>
+    const int FirstBoots = 4200;
+
+    /// <summary>Two bows of which a hero needs only one.</summary>
+    const int WholeBow = 1303, HalfBow = 1208;
 
     static readonly int[][] presets =
     [
@@ -19,10 +28,10 @@ public sealed unsafe partial class Shop
         [4202, 3302, 3303, 3304, 3305, 3301],
     ];
 
-    /// <summary>Heroes can wear only one pair of boots.</summary>
+    /// <summary>All boots. A build needs only one pair, because a second pair doesn't make the hero faster.</summary>
     static readonly int[] boots = [4201, 4202, 4203, 4204, 4205];
 
-    /// <summary>Equipment whose skills have no cooldown worth showing.</summary>
+    /// <summary>Equipment whose cooldowns aren't shown.</summary>
     static readonly int[] withoutCooldowns = [3206, 3301, 3307];
 
     readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306], preOrderIndexs = [],
@@ -35,7 +44,7 @@ public sealed unsafe partial class Shop
     Tabs builds = null!;
 
     /// <summary>
-    /// Time from which the two buttons accept presses. Before that, the player can't have read the new offer.
+    /// Time from which the two buttons accept presses. A new offer is ignored until the player has had time to read it.
     /// </summary>
     double pressesAcceptedFrom;
 
@@ -87,7 +96,7 @@ public sealed unsafe partial class Shop
     /// </summary>
     public void BuyOffered() => Purchase(mainViewShopItems[0].Index);
 
-    /// <summary>Loads the player's own build for this hero, or else the usual one.</summary>
+    /// <summary>Loads the build that the player has saved for this hero, or else the hero's default build.</summary>
     void LoadBuild(Frame frame)
     {
         var savedBuild = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.FindSaved(hero, App.Preferences) : null;
@@ -131,7 +140,8 @@ public sealed unsafe partial class Shop
     }
 
     /// <summary>
-    /// Returns the first piece of a build that the hero still needs. Parts of equipment that it has aren't needed.
+    /// Returns the first piece of a build that the hero needs. Equipment that the hero has isn't needed, nor are its
+    /// parts.
     /// </summary>
     int GetPreOrderIndex(List<int> list)
     {

@@ -6,7 +6,8 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The equipment shop: cabinets with all equipment, the hero's six slots, the planned purchase, and two quick-buy
-/// buttons on the battle screen. It only sends requests. The simulation sells, and answers with an event.
+/// buttons on the battle screen. The shop only sends commands. The simulation carries them out and reports the result
+/// as an event.
 /// </summary>
 public sealed unsafe partial class Shop()
     : Panel("matchshop", "content", opens: static sounds => sounds.PlayPreorderInStoreSound(),
@@ -36,11 +37,12 @@ public sealed unsafe partial class Shop()
     double purchasesIgnoredUntil;
     bool isPurchasePending;
 
+    /// <summary>The verified frame.</summary>
     static Frame? f => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
 
     /// <summary>
-    /// The time of the match. It stands still without a connection, while the last purchase is on its way.
+    /// Match time in seconds. It stops without a connection, so that the shop doesn't give up waiting for a purchase.
     /// </summary>
     static double Now => f?.Global.GameTime.ToDouble() ?? 0;
 
@@ -63,8 +65,8 @@ public sealed unsafe partial class Shop()
         MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
 
     /// <summary>
-    /// Prepares the shop for the local hero, which can be replaced in practice. While the match catches up from its
-    /// start, the hero is missing for a while, and there are no events for its purchases.
+    /// Prepares the shop for the local hero, which can be replaced in practice. Returns false if there is no hero.
+    /// While a match fast-forwards, purchases raise no events, so this method compares the slots with the frame.
     /// </summary>
     bool PrepareForHero(Frame frame)
     {
@@ -93,7 +95,7 @@ public sealed unsafe partial class Shop()
 
     // ---- slots
 
-    /// <summary>Returns whether the slots show what the hero has.</summary>
+    /// <summary>Returns whether the slots show the equipment that the hero has in this frame.</summary>
     bool IsShown(Frame frame)
     {
         var inventory = frame.Find<Inventory>(localEntity);
@@ -133,11 +135,14 @@ public sealed unsafe partial class Shop()
 
     int PriceOf(Frame frame, CommodityInfo info) => InventorySystem.GetSynthesisPrice(frame, localEntity, info, false);
 
-    /// <summary>With six pieces, the hero can only buy what uses up one of them.</summary>
+    /// <summary>
+    /// Returns whether there is a slot for the equipment. If all six are full, one of them must contain a part of it.
+    /// </summary>
     bool HasRoom(CommodityInfo info, int price) => Filled < Slots || price != info.Price;
 
     /// <summary>
-    /// Returns whether the hero has other boots already. Only one pair makes it faster, but their other effects add up.
+    /// Returns whether the equipment would be the hero's second pair of boots. A second pair doesn't make the hero
+    /// faster, but its other effects count.
     /// </summary>
     bool IsSecondPair(CommodityInfo info) =>
         info.Type == CommodityType.Move && purchasedIndexs.Any(held =>
@@ -180,7 +185,7 @@ public sealed unsafe partial class Shop()
     void OnInventoryAction(in EventInventoryAction e)
     {
         if (e.Owner != localEntity || f is not { } frame) return;
-        UpdatePurchased(frame);                                 // first, because the rest depends on it
+        UpdatePurchased(frame);                                 // first, because the code below uses the slots
         if (e.ActionType != InventoryActionType.Purchase) return;
         purchasesIgnoredUntil = Now + DoubleTap;
         int bought = e.ItemIndex;

@@ -12,6 +12,7 @@ public sealed partial class Shop
     [Id] readonly Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!,
         preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
     CommodityInfo? detailsCommodityInfo;
+    /// <summary>Time of the last tap on equipment, in seconds.</summary>
     double firstItemClicked;
     int detailsSlot = -1, tappedCommodity;
 
@@ -32,7 +33,7 @@ public sealed partial class Shop
         Mark(null);
     }
 
-    /// <param name="slot">the hero's slot that holds it, or -1</param>
+    /// <param name="slot">the hero's slot that contains the equipment; -1 if the hero doesn't have it</param>
     void ShowDetails(int commodity, int slot, bool isPurchase, ShopItem button)
     {
         if (InfoOf(commodity) is not { } info || f is not { } frame) return;
@@ -68,14 +69,16 @@ public sealed partial class Shop
         if (isSecond) PreOrder(item.Index);
     }
 
-    /// <summary>Shows what comes next in the build, when the player opens the shop.</summary>
+    /// <summary>Shows the next purchase of the build when the player opens the shop.</summary>
     void ShowPlanned()
     {
         cabinets.ShowCategoryOf(preOrderCommodityIndex);
         Suggest(preOrderCommodityIndex);
     }
 
-    /// <summary>Shows what comes next in another cabinet, from the player's build or from the suggested one.</summary>
+    /// <summary>
+    /// Shows the next purchase from another cabinet. Looks for it in the player's build, then in the cabinet's preset.
+    /// </summary>
     void ShowNextIn(int cabinet)
     {
         var wanted = preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct();

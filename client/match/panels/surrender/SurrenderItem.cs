@@ -2,7 +2,7 @@ namespace Velmora.Client.Match;
 
 public enum SurrenderVoteType { None, Agree, Refuse }
 
-/// <summary>The mark of one vote: a green paw for yes, a red one for no.</summary>
+/// <summary>The mark of one vote: a green paw for yes, a red paw for no.</summary>
 public readonly struct SurrenderItem(Widget image)
 {
     static readonly Color agree = new(62, 212, 62), refuse = new(255, 93, 60);

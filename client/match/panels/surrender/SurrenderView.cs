@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The vote to surrender. It asks the player, and shows the team's answers and the time that is left.
+/// The vote to surrender. It asks the player, and shows the team's votes and the remaining time.
 /// </summary>
 public sealed class SurrenderView : Component
 {
@@ -38,7 +38,7 @@ public sealed class SurrenderView : Component
         App.Prerenderer.PreparePanel(panel);
     }
 
-    /// <summary>Shows for how many seconds the team can't start another vote.</summary>
+    /// <summary>Shows the seconds until the team can start another vote.</summary>
     public void Wait(Fp left)
     {
         isCd = left > 0;

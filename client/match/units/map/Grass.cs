@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Shakes a bush when the local hero walks in.</summary>
+/// <summary>Shakes a bush when the local hero walks into it.</summary>
 public sealed class Grass : Component
 {
     ChangeDetector<bool> isInside;

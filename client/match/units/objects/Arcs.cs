@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A movement up and down again, with its speed and gravity.</summary>
+/// <summary>The height of an object that rises and falls, with its vertical speed and gravity.</summary>
 public struct Arc
 {
     public float Height, Power, Gravity;
@@ -11,7 +11,7 @@ public struct Arc
     public readonly bool IsFlying => Power != 0 && Gravity != 0;
 
     /// <summary>
-    /// Returns an arc that comes down after the given time. The farther it goes, the higher it rises.
+    /// Returns an arc that reaches the ground after the given time. Arcs over longer distances rise higher.
     /// </summary>
     public static Arc Over(float distance, float time, float pull)
     {
@@ -54,8 +54,8 @@ public sealed class ItemBezierCurve : Component
 }
 
 /// <summary>
-/// Throws an object in an arc that varies a little, and ends at its target on time. Seen from above, the object looks
-/// lower than it is.
+/// Throws an object in an arc to its target. The height of the arc varies at random. It is drawn lower than computed,
+/// because the camera looks from above.
 /// </summary>
 public unsafe class ItemGravity : LookComponent
 {
@@ -85,7 +85,9 @@ public unsafe class ItemGravity : LookComponent
     }
 }
 
-/// <summary>A shell that turns over in the air and lands where its target will be by then.</summary>
+/// <summary>
+/// A shell that rotates in the air. If the target is a walking minion, it hits where the minion will be.
+/// </summary>
 public sealed unsafe class TankShell : ItemGravity
 {
     const float Spin = -6 * MathF.PI / 180;

@@ -3,11 +3,11 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Draws what ties an object to units: lightning from one to the next, a leash, the line of a grapple.
+/// Draws lines between a skill object and units: lightning from unit to unit, a leash, or the line of a grapple.
 /// </summary>
 public sealed unsafe class ChainItem : Component
 {
-    /// <summary>Drawings that this component adds by itself.</summary>
+    /// <summary>Names of the drawings that this component shows.</summary>
     internal static readonly string[] Lines = ["tether", "leap_line"];
 
     PooledEntityView? line;

@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Ties a skill object to its units: the one that carries it, and the owner, with which it is hidden.
+/// Attaches a skill object to the unit that carries it, and hides it while its owner is hidden.
 /// </summary>
 public sealed unsafe class EffectManager : Component
 {
@@ -39,7 +39,7 @@ public sealed unsafe class EffectManager : Component
             View.Direction = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
         if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
-        Hide(frame, *item);                                     // now, or its first frame would betray the owner
+        Hide(frame, *item);                                     // at once, so that it never reveals a hidden owner
     }
 
     /// <summary>Whether the hero has turned into a ball, and this object is drawn instead.</summary>

@@ -2,11 +2,11 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Leaves another effect in the place where its object ends.</summary>
+/// <summary>Shows another effect in the place where the object ends.</summary>
 [PartnerApi]
 public sealed class EffectOnDestroy : LookComponent
 {
-    /// <summary>Name of the drawing that is left.</summary>
+    /// <summary>Name of the drawing of that effect.</summary>
     public string effect = "";
 
     public override string Shows => effect;
@@ -17,7 +17,7 @@ public sealed class EffectOnDestroy : LookComponent
     }
 }
 
-/// <summary>Hides an object after some seconds, however long it exists.</summary>
+/// <summary>Hides an object after some seconds, even if it exists longer.</summary>
 public sealed class Destroy : LookComponent
 {
     public float Timeout = 2;
@@ -40,7 +40,7 @@ public sealed unsafe class BreaksWithShield : LookComponent
 
     bool isUp;
 
-    /// <summary>After a jump in time, the shield may have broken already.</summary>
+    /// <summary>Assumes a shield after a jump in time, because it may have broken in the skipped ticks.</summary>
     protected override void Begin() => isUp = EntityViews.Instance!.HasJumped;
 
     protected override void OnUpdate(float time)

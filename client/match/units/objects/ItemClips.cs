@@ -48,7 +48,8 @@ public sealed class ItemSwitchImage : LookComponent
 }
 
 /// <summary>
-/// Mirrors a drawing that points right if its skill goes left. On a unit, it faces the same way as the unit.
+/// Mirrors a drawing that points right, if its skill is aimed to the left. If a unit carries the object, the drawing
+/// faces in the unit's direction.
 /// </summary>
 public sealed unsafe class ItemSyncDirectionX : LookComponent
 {

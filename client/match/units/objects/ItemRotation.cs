@@ -49,7 +49,7 @@ public sealed unsafe class ItemRotation : Component
         lastHeight = View.Height;
     }
 
-    /// <summary>A dash points where its hero runs.</summary>
+    /// <summary>Turns the effect of a dash in the direction in which its hero runs.</summary>
     protected override void OnUpdate(float time)
     {
         if (View is not { Kind: EffectKind.Shot, Carrier: { } carrier } || !carrier.Has<KCC>()) return;

@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Leaves pieces behind an object on its way. Each piece stays for a while.</summary>
+/// <summary>Leaves a trail of pieces behind a moving object. Each piece stays for a while.</summary>
 public unsafe class ItemTrail : LookComponent
 {
     const float LongPicture = .03f;
@@ -62,12 +62,12 @@ public unsafe class ItemTrail : LookComponent
         if (Item != null && piece.GetComponent<FogOfWarClient>() is { } fog) fog.teamID = Item->TeamID;
         trails.Enqueue((piece, lived));
         pause = Math.Max(minInterval, pause + intervalPerAdd);
-        // At low frame rates, a short pause means one piece in every frame.
+        // At low frame rates, a short pause means one piece in every rendered frame.
         timed = App.FrameTime > LongPicture && pause < App.FrameTime / 2 ? 0 : pause;
     }
 }
 
-/// <summary>A trail that is pulled back to where it came from. The newest pieces vanish first.</summary>
+/// <summary>A trail that is pulled back to its start. The newest pieces disappear first.</summary>
 public sealed unsafe class ItemTrailTakeBack : ItemTrail
 {
     const float Speedup = 1.5f, Piece = .8f, Gap = .5f;
@@ -80,7 +80,7 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         isExecuteOnlyOnce = false;
         base.Begin();
         if (Item == null || GameManager.GetEntityTransform(Item->Owner) is not { } owner) return;
-        // If the object appears away from its owner, its trail leads back there.
+        // If the object appears at a distance from its owner, the trail fills the gap.
         float distance = Vector2.Distance(View.Ground, owner.Ground);
         if (trails.Count * Piece + Gap >= distance) return;
         for (int i = 0; i < (int)(distance / Piece); i++)

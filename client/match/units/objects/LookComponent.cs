@@ -32,7 +32,7 @@ public abstract class LookComponent : Component
 
     protected PooledEntityView View => (PooledEntityView)Node;
 
-    /// <summary>Returns new components for a drawing. Faulty ones are logged and left out.</summary>
+    /// <summary>Creates the components of a drawing. Invalid components are logged and left out.</summary>
     public static IEnumerable<LookComponent> Of(Puppet puppet)
     {
         foreach (var (name, fields) in puppet.Components)
@@ -69,7 +69,7 @@ public abstract class LookComponent : Component
     /// <summary>Called when the view has got its object.</summary>
     protected virtual void Begin() { }
 
-    /// <summary>Called when the object has gone. Its last clip still plays.</summary>
+    /// <summary>Called when the object has disappeared. The view then plays its closing clip.</summary>
     protected virtual void End() { }
 
     private protected unsafe ItemData* Item => View.Frame == null ? null : View.Frame.Find<ItemData>(View.Entity);

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Keeps an effect as large as its object's collider. All areas have this component, other drawings can ask for it.
+/// Keeps an effect as large as its object's collider. All areas have this component. Other drawings can name it in
+/// their JSON file.
 /// </summary>
 public sealed class ScaleWithCollider : LookComponent
 {

@@ -3,40 +3,40 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Keeps health bars off each other and off heroes' faces. The local hero's bar stays in place. The others move by
-/// up to half their width; if that isn't enough, only a thin line with the hero's health is shown. Bars never slide
-/// over each other: they vanish on one side and appear again on the other.
+/// Places health bars so that they don't cover each other or the heroes' faces. The local hero's bar stays in place.
+/// The other bars move by up to half their width. If that isn't enough, only a thin line with the hero's health is
+/// shown. Bars never slide over each other: they disappear on one side and appear on the other.
 /// </summary>
 public sealed class BarSpacing : Component
 {
     /// <summary>
-    /// Canvas units between two bars, the share of a move that is done per second, and the longest move without
-    /// vanishing.
+    /// Canvas units between two bars; the share of a move that is done per second; and the longest move, in canvas
+    /// units, for which a bar needn't disappear.
     /// </summary>
     const float Gap = 4, MoveRate = 18, Push = 24;
 
     /// <summary>
-    /// Half the width of a bar, in canvas units. Farther from its head, players would take it for somebody
-    /// else's. Only panels at the edge of the screen may push it farther.
+    /// Maximum distance between a bar and its usual place, in canvas units: half the width of a bar. Farther away,
+    /// players would take it for another hero's bar. Only panels at the edge of the screen may push it farther.
     /// </summary>
     internal const float Reach = 75;
     const float PanelReach = 180;
 
-    /// <summary>Extends the panels upwards, so that no bar escapes above them.</summary>
+    /// <summary>Canvas units by which panels are extended upwards, so that no bar is placed above them.</summary>
     const float BeyondScreen = 1e4f;
 
     /// <summary>Canvas units that bars keep free on both sides of a face.</summary>
     const float FaceMargin = 8;
 
     /// <summary>
-    /// How much farther a line moves, in canvas units, rather than hang nearer to another hero's
-    /// head than that hero's own bar. A whole bar never hangs there.
+    /// How much farther a line moves, in canvas units, to avoid a place that is nearer to another hero's head than that
+    /// hero's own bar. Whole bars always avoid such places.
     /// </summary>
     const float MismatchPenalty = 200;
 
     /// <summary>
-    /// Seconds for which a bar stays a line after there is room again, and the opacity of a bar that has to cover
-    /// others.
+    /// Seconds for which a bar stays a line when there is enough room for the whole bar; and the opacity of a bar that
+    /// covers others, because there is no free place.
     /// </summary>
     const float LineTime = .5f, Pale = .5f;
 
@@ -44,22 +44,24 @@ public sealed class BarSpacing : Component
     const float Fading = 8;
 
     /// <summary>
-    /// The bars of heroes and buildings, where they would hang if nobody stood near. Names can make them wider.
+    /// The bars of heroes and buildings, with the areas that they would have if no other bar were near. Long names make
+    /// these areas wider.
     /// </summary>
     readonly List<(CharacterEntityView View, CharacterUIMain Over, Box Home)> bars = [];
 
     /// <summary>Panels at the upper edge of the screen, which would cover bars.</summary>
     Node[] panels = [];
 
-    /// <summary>Areas where no bar may hang: behind panels, over faces, and on bars that are placed already.</summary>
+    /// <summary>Areas that bars avoid: panels, then faces, then the bars that have been placed.</summary>
     readonly List<Box> taken = [];
     int panelCount, faceCount;
 
     /// <summary>
-    /// The head of each hero and the middle of its bar, in the order of the bars, and the index of the bar that is
-    /// being placed.
+    /// The head of each hero and the middle of its bar, in the order of <see cref="bars"/>.
     /// </summary>
     readonly List<(Vector2 Head, Vector2 Bar)> heads = [];
+
+    /// <summary>Index of the bar that is being placed.</summary>
     int placed;
 
     /// <summary>The taken areas near the bar that is being placed.</summary>
@@ -119,7 +121,7 @@ public sealed class BarSpacing : Component
         return false;
     }
 
-    /// <summary>Returns whether another bar hangs there.</summary>
+    /// <summary>Returns whether the area overlaps a bar that has been placed.</summary>
     bool IsTaken(Box bar)
     {
         for (int i = faceCount; i < taken.Count; i++)
@@ -128,7 +130,7 @@ public sealed class BarSpacing : Component
     }
 
     /// <summary>
-    /// Returns how far a bar must move to be visible beside or below the panels at the screen's edge. The local hero's
+    /// Returns how far a bar must move so that the panels at the edge of the screen don't cover it. The local hero's
     /// bar only moves down.
     /// </summary>
     Vector2 ClearPanels(Box bar, CharacterEntityView view)
@@ -146,12 +148,12 @@ public sealed class BarSpacing : Component
     }
 
     /// <summary>
-    /// Returns the free place nearest to the bar's home and to where it hangs now, so that it
-    /// only moves for a much better one. Null if there is none.
+    /// Returns the offset to the nearest free place, or null. Distances to the bar's usual place and to its current
+    /// place both count, so that the bar only moves if that is much better.
     /// </summary>
     /// <param name="from">index of the first taken area to avoid; panels are always avoided</param>
     /// <param name="penalty">
-    /// how much farther the bar moves for each head that would have another hero's bar nearer than its own
+    /// extra distance for each hero whose head would be nearer to another hero's bar than to its own bar
     /// </param>
     Vector2? FindRoom(Box bar, Vector2 home, Vector2 now, int from, float penalty)
     {
@@ -194,8 +196,8 @@ public sealed class BarSpacing : Component
     }
 
     /// <summary>
-    /// Returns how many heads would have another hero's bar nearer than their own. The bars of buildings hang far above
-    /// all heads.
+    /// Returns how many heads would be nearer to another hero's bar than to their own bar, if the current bar were
+    /// placed here. Bars of buildings don't count, because they are far above all heads.
     /// </summary>
     int CountMismatches(Vector2 bar)
     {
@@ -216,14 +218,14 @@ public sealed class BarSpacing : Component
     static Box Moved(Box bar, Vector2 by) => new(bar.Position + by, bar.Size);
 
     /// <summary>
-    /// Returns the distance between two places. Height counts double, because higher up a bar soon hangs over somebody
-    /// else.
+    /// Returns the distance between two places. Vertical distance counts double, because a bar that moves up is soon
+    /// above another unit.
     /// </summary>
     static float GetMoveCost(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + 2 * Math.Abs(to.Y - from.Y);
 
     /// <summary>
-    /// Collects the bars in the order in which they are placed: the local hero's, those of other heroes from bottom to
-    /// top, and those of buildings.
+    /// Collects the bars in the order in which they are placed: the local hero's bar, the bars of other heroes from
+    /// bottom to top, and the bars of buildings.
     /// </summary>
     void Gather()
     {

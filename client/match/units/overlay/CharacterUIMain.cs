@@ -14,20 +14,21 @@ public sealed class CharacterUIMain : Component
     const float Gap = 12;
 
     /// <summary>
-    /// How far a head may rise before its bar follows, in drawing units. Breathing and walking don't
-    /// move the bar; above this height, it catches up with the head.
+    /// How far a head may rise before its bar moves with it, in drawing units. Breathing and walking don't reach this
+    /// height.
     /// </summary>
     const float Nod = 24;
 
     /// <summary>
-    /// Where numbers start, beside the face: ground units below the bar, and from the middle of the body.
+    /// Where numbers start, beside the face: distance below the bar, and to the side from the middle of the body, in
+    /// ground units.
     /// </summary>
     const float NumberDrop = 1.25f, NumberAside = 1.1f;
 
-    /// <summary>Seconds for which a bar marks its hero as an attacker of the local one.</summary>
+    /// <summary>Seconds for which a bar marks its hero as an attacker of the local hero.</summary>
     const float StrikeTime = 1;
 
-    /// <summary>Seconds for which a new level is enlarged in the local hero's bar, and by how much.</summary>
+    /// <summary>Seconds for which the local hero's bar shows a new level larger, and its maximum scale.</summary>
     const float Swelling = .5f, Swollen = 1.8f;
 
     /// <summary>Rate per second at which a hero's bar fades in.</summary>
@@ -57,7 +58,7 @@ public sealed class CharacterUIMain : Component
         events.Route<CharacterUIMain, EventAddCoin>(e => e.Target, (component, e) => component.OnAddCoin(e));
     }
 
-    /// <summary>Null while the unit has no bar.</summary>
+    /// <summary>The widgets of the bar; null while the unit has none.</summary>
     internal Node? Bar => healthBar?.Widgets;
 
     /// <summary>
@@ -76,13 +77,13 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>
-    /// Seconds for which there is only room for a thin line with the hero's health, not for the whole bar.
+    /// Seconds for which the whole bar is replaced by a thin line with the hero's health, because it has no room.
     /// </summary>
     internal float SecondsWithoutRoom { get; set => field = Math.Max(0, value); }
 
     internal bool IsLine => SecondsWithoutRoom > 0 && line != null;
 
-    /// <summary>The area of that line and the attack mark, relative to the upper left corner of the bar.</summary>
+    /// <summary>The area of the thin line and the attack mark, relative to the upper left corner of the bar.</summary>
     internal Box Line
     {
         get
@@ -96,7 +97,7 @@ public sealed class CharacterUIMain : Component
     internal Box Seen => IsLine ? new(Bar!.Bounds.Position + Line.Position, Line.Size)
         : Bar!.Bounds.Shrink(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
 
-    /// <summary>Height of the bar above the ground at rest, in canvas units.</summary>
+    /// <summary>Height of the bar above the ground while the unit stands still, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
 
     protected override void OnStart()
@@ -128,7 +129,7 @@ public sealed class CharacterUIMain : Component
         Register(healthBar);
     }
 
-    /// <summary>Returns the name of the bar for a unit, which depends on who is watching.</summary>
+    /// <summary>Returns the name of the bar for a unit, which depends on the viewer's team.</summary>
     string PartOf(in CharacterData unit)
     {
         bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
@@ -189,8 +190,8 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>
-    /// Hangs the bar above the unit's head, moved aside as far as others need room. Called for all units before the
-    /// bars make room for each other.
+    /// Places the bar above the unit's head, with its last offset from <see cref="BarSpacing"/>. That component calls
+    /// this for all units before it computes new offsets.
     /// </summary>
     internal void Hang()
     {
@@ -209,7 +210,7 @@ public sealed class CharacterUIMain : Component
         InitBasicUIs();
     }
 
-    /// <summary>Fades in the bar of a hero or building, as the unit itself fades in.</summary>
+    /// <summary>Fades in the bar of a hero or building.</summary>
     void FadeIn(float time)
     {
         if (healthBar?.Widgets is { } bar) bar.Alpha = bar.Visible ? Math.Min(1, bar.Alpha + time * Fading) : 0;
@@ -223,7 +224,7 @@ public sealed class CharacterUIMain : Component
         head = -look.GetBounds().Y * View.LookScale;
     }
 
-    /// <summary>Minions show their bar only after they have been hurt.</summary>
+    /// <summary>Returns whether the bar is visible. Minions show it only after they have lost health.</summary>
     bool IsBarSeen(in CharacterData unit) =>
         Setting.Instance is not { settingInfo.isShowHealth: false }
             && View is { LookAlpha: > 0, ClipPlayer.Alpha: > 0, Arrived: > .5f }
@@ -267,7 +268,9 @@ public sealed class CharacterUIMain : Component
         else numbers.Play(TypeOf(type), value, View, from, unit.IsCriticalHit ? 1.35f : 1);
     }
 
-    /// <summary>The side of the screen on which a number covers neither fighter: 1 for right, −1 for left.</summary>
+    /// <summary>
+    /// The side of the unit on which a number covers neither the unit nor the local hero: 1 for right, −1 for left.
+    /// </summary>
     float FreeSide
     {
         get

@@ -9,7 +9,9 @@ public sealed unsafe class CharacterUIObserver
     readonly UIElement[] elements;
     readonly Node? health;
 
-    /// <param name="widgets">contains a widget for each property to show, named after it</param>
+    /// <param name="widgets">
+    /// contains the widgets; each shows the <see cref="UIElementPropertyType"/> after which it is named
+    /// </param>
     public CharacterUIObserver(Node widgets)
     {
         Widgets = widgets;
@@ -26,7 +28,7 @@ public sealed unsafe class CharacterUIObserver
 
     public Node Widgets { get; }
 
-    /// <summary>Whether it hangs above the unit and is hidden with it, unlike a panel.</summary>
+    /// <summary>Whether this is the bar above a unit, and not a panel of the screen.</summary>
     public bool IsBar => health != null;
 
     public void UpdateData(in CharacterProxy unit, UISettings settings, Fp time)
@@ -52,7 +54,7 @@ public sealed unsafe class CharacterUIObserver
         return isFriend ? settings.HeroFriendTeamHealthColor : settings.HeroEnemyTeamHealthColor;
     }
 
-    /// <summary>Centres the health strip above the unit, whatever hangs beside the strip.</summary>
+    /// <summary>Places the bar so that the middle of its health strip is above the unit.</summary>
     public void RepositionHealthBar(Vector2 head)
     {
         float strip = health!.Position.X + health.Size.X * (.5f - health.Pivot.X)

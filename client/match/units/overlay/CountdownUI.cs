@@ -4,12 +4,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The panel with the seconds until the local hero respawns, in a ring that runs down with them.</summary>
+/// <summary>The panel with the seconds until the local hero respawns, in a ring that gets shorter with them.</summary>
 public sealed class CountdownUI : Component
 {
     Widget ring = null!;
 
-    /// <summary>Widgets in the same place that only a living hero needs.</summary>
+    /// <summary>Widgets that this panel replaces, because only a living hero needs them.</summary>
     Node? alive;
 
     static readonly SingletonComponent<CountdownUI> instance = new();

@@ -3,18 +3,18 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Shows the damage that the local hero has just taken, beside its bar. Hits add up until there is a
-/// pause. Only damage that the hero deals flies over the battlefield.
+/// Shows the damage that the local hero has just taken, beside its bar. Hits are added up until there is a
+/// pause. Damage that the hero deals is shown by <see cref="FloatingNumbers"/>.
 /// </summary>
 public sealed class DamageTakenLabel(Widget plate)
 {
-    /// <summary>Seconds for which a sum stays, for which it fades, and for which it pops up at each hit.</summary>
+    /// <summary>Seconds after the last hit until the sum disappears, and for which it fades and pops up.</summary>
     const float Stay = 1.5f, Fade = .3f, Pop = .15f;
 
     float sum, age = Stay;
     int shown;
 
-    /// <summary>The right edge of the plate, or that of the bar while the plate is hidden.</summary>
+    /// <summary>The right edge of the plate, or the right edge of the bar while the plate is hidden.</summary>
     public float Right
     {
         get

@@ -5,7 +5,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The cat of an emoticon. It pops up beside a hero and plays its clip twice, with a pause between.</summary>
+/// <summary>
+/// The cat of an emoticon. It pops up beside a hero and plays its clip twice, with a pause in between.
+/// </summary>
 public sealed class EmoticonCat : Component
 {
     const float Size = .26f, PopIn = .2f, PopOut = .3f, Away = .8f, Above = .35f;
@@ -102,8 +104,8 @@ public sealed class EmoticonCat : Component
     }
 
     /// <summary>
-    /// When the hero comes out of the fog, continues the clip where it would be by now: one clip frame for two rendered
-    /// frames, after some idle ones.
+    /// If the hero was in the fog when the emoticon began, shows the clip as soon as the hero is visible. It starts at
+    /// the frame that it would have reached: some idle frames, then one frame for every two rendered frames.
     /// </summary>
     void CatchUp()
     {

@@ -5,20 +5,20 @@ namespace Velmora.Client.Match;
 
 public enum FloatingNumberType { Damage, Health, Coin, Immunity, PhysicalDamage, MagicDamage, TrueDamage }
 
-/// <summary>The numbers that fly up from units. Their colour tells the kind, such as physical damage or gold.</summary>
+/// <summary>The numbers that fly up from units. Their colours show what they mean, such as damage or gold.</summary>
 public sealed class FloatingNumbers : Component
 {
     const float Life = .85f, Rise = 60, Pop = .12f, Fade = .25f, High = .8f, Gap = 14;
 
-    /// <summary>Seconds within which damage of one kind is added up in one number, and so is healing.</summary>
+    /// <summary>Seconds within which damage of the same type, or healing, is added up in one number.</summary>
     const float Burst = .3f;
 
     static readonly Color[] colours = [.. ((string[])
         ["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
 
     /// <summary>
-    /// Where a number goes if it would cover another one, in widths and heights of its own. Up comes last, because the
-    /// bar there would hide it.
+    /// Offsets to try if a number would cover another one, in widths and heights of the number. Offsets upwards come
+    /// last, because the unit's bar would hide the number there.
     /// </summary>
     static readonly Vector2[] places =
     [
@@ -35,7 +35,7 @@ public sealed class FloatingNumbers : Component
         public EntityView View;
         public Vector2 From, Ground;
 
-        /// <summary>The size of the number, and how far its path is moved aside, in canvas units.</summary>
+        /// <summary>The size of the number, and the offset at which it avoids other numbers, in canvas units.</summary>
         public Vector2 Room, Aside;
         public float Age, Size;
         public FloatingNumberType Type;
@@ -81,7 +81,8 @@ public sealed class FloatingNumbers : Component
     }
 
     /// <summary>
-    /// Removes the latest number of this kind, if it is recent, and returns its value to be added to the new one.
+    /// Removes the unit's latest number of this type, if it is recent, and returns its value. The next number includes
+    /// it.
     /// </summary>
     int TakeBack(FloatingNumberType type, EntityView view)
     {
@@ -100,18 +101,18 @@ public sealed class FloatingNumbers : Component
         Vector2 direction = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);
         foreach (var place in places)
         {
-            number.Aside = place * (number.Room + Vector2.One) * direction;                   // keeps their edges apart
+            number.Aside = place * (number.Room + Vector2.One) * direction;                   // with a gap of 1 unit
             if (!IsTaken(number)) return number;
         }
         number.Aside = default;
-        // There is no free place. The numbers that it covers disappear early.
+        // There is no free place, so the numbers that the new one covers disappear early.
         for (int i = 0; i < playing.Count; i++)
             if (Covers(number, playing[i]))
                 playing[i] = playing[i] with { Age = Math.Max(playing[i].Age, Life - Fade) };
         return number;
     }
 
-    /// <summary>Returns whether a number is in the way. One that will soon have faded isn't.</summary>
+    /// <summary>Returns whether the number would cover another one. Numbers that are fading don't count.</summary>
     bool IsTaken(in Flying number)
     {
         foreach (var other in playing)
@@ -120,8 +121,8 @@ public sealed class FloatingNumbers : Component
     }
 
     /// <summary>
-    /// Returns whether two numbers will overlap. The older one is ahead by some height until the end, so the area
-    /// between counts, too.
+    /// Returns whether two numbers will overlap while they rise. The older number has risen farther, and the area
+    /// between the two counts, too.
     /// </summary>
     static bool Covers(in Flying number, in Flying other)
     {

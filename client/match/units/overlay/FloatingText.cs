@@ -3,10 +3,10 @@ namespace Velmora.Client.Match;
 /// <summary>A short text that rises from a point on the map and disappears.</summary>
 public sealed class FloatingText(World world, Vector2 place) : Component
 {
-    /// <summary>Where it starts, relative to the point, and its speed per second, in canvas units.</summary>
+    /// <summary>Start of the text, relative to the point, and its speed per second, in canvas units.</summary>
     public Vector2 Offset = new(-80, -290), Speed = new(0, -40);
 
-    /// <summary>Seconds until it disappears.</summary>
+    /// <summary>Seconds until the text disappears.</summary>
     public float TTL = 2;
 
     float age;

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A plain health bar with a name. Of the battle screen, it only needs the canvas.</summary>
+/// <summary>A plain health bar with a name. It works without the other panels of the battle screen.</summary>
 public sealed class HealthBar
 {
     readonly EntityView followed;

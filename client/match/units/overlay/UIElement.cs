@@ -9,7 +9,7 @@ public enum UIElementPropertyType
 }
 
 /// <summary>
-/// A widget of a bar or panel that shows one property of a unit. It is only written when the value has changed.
+/// Shows one property of a unit in a widget of a bar or panel. The widget only changes when the value has changed.
 /// </summary>
 public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Widget? inverseFill)
 {
@@ -28,7 +28,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         float health = stats.Health.ModifiedValue.ToFloat();
         float max = (stats.Health.MaxValue + stats.Health.Modifier).ToFloat();
         float shield = (stats.Shield.Value + stats.MagicShield.Value).ToFloat();
-        // The shield follows the health in the bar. If the bar is full, the health makes room for it.
+        // The shield is shown to the right of the health. If both don't fit into the bar, less health is shown.
         float seen = shield > 0 && shield + health > max ? max - shield : health;
         switch (type)
         {
@@ -53,7 +53,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         }
     }
 
-    /// <summary>Shows a number, and nothing for 0.</summary>
+    /// <summary>Shows a number; hides 0.</summary>
     void SetNumber(int number)
     {
         if (number == lastNumber) return;

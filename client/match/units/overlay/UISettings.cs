@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The colours of bars and numbers, which tell teams and kinds of units apart.</summary>
+/// <summary>The colours of bars and marks, by which players recognise teams and types of units.</summary>
 public sealed record UISettings
 {
     public static UISettings Default { get; } = new();

@@ -3,13 +3,13 @@ using Velmora.Screen.Sound;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Plays the voices of a match one after the other, because two at once can't be understood. Calls of
-/// team mates come before announcements, which keep their order.
+/// Plays the voices of a match one after the other, because two at once can't be understood. Signals of team mates are
+/// played before announcements.
 /// </summary>
 public sealed class AnnounceManager : Component
 {
     /// <summary>
-    /// Maximum number of waiting calls, one for each team mate. Further calls are only shown as text.
+    /// Maximum number of waiting signals, one for each team mate. Further signals are only shown as text.
     /// </summary>
     const int MaxCalls = 2;
 

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Lets the player hear the match from where the camera looks.</summary>
+/// <summary>Places the listener of the match's sounds at the point at which the camera looks.</summary>
 public sealed class CameraListener : Component
 {
     protected override void OnLateUpdate(float time)

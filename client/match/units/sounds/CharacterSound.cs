@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Plays the sounds and voice lines of a hero, tower or palace. A hero says one line at a time, and others speak
-/// half as often as the local hero. Units that the fog hides are silent.
+/// Plays the sounds and voice lines of a hero, tower or palace. A hero says one line at a time. Other heroes speak half
+/// as often as the local hero. Units that the fog hides are silent.
 /// </summary>
 public sealed unsafe class CharacterSound : Component
 {
@@ -73,7 +73,7 @@ public sealed unsafe class CharacterSound : Component
         Node.Attach(new Listener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover));
     }
 
-    /// <summary>Returns the seconds from the start of an attack until it hits or its shot flies off.</summary>
+    /// <summary>Returns the seconds from the start of an attack until it hits or its shot appears.</summary>
     float GetAttackDelay()
     {
         var attack = View.Get<Abilities>().GetAbility(View.Frame!, AbilityType.Attack);
@@ -135,8 +135,7 @@ public sealed unsafe class CharacterSound : Component
     }
 
     /// <summary>
-    /// Returns whether a voice line can be heard. A line that was left out at random doesn't keep others from being
-    /// played.
+    /// Returns whether the hero is saying a line. Lines that were skipped at random don't count.
     /// </summary>
     public bool IsPlayVoiceover()
     {
@@ -150,7 +149,9 @@ public sealed unsafe class CharacterSound : Component
         if (!IsPlayVoiceover()) PlayLine(set, entity, chance);
     }
 
-    /// <summary>Ends the line that the hero is saying, unless the new one misses its chance.</summary>
+    /// <summary>
+    /// Plays a line with the given chance. If it is played, it interrupts the line that the hero is saying.
+    /// </summary>
     void PlayLine(FeedbackPlayer? set, EntityRef entity, float chance)
     {
         if (set == null || IsHidden) return;
@@ -173,8 +174,7 @@ public sealed unsafe class CharacterSound : Component
     void Speak(BehaviorType behavior, TriggerType trigger)
     {
         var line = Find(behavior, trigger);
-        // A death cuts off any line, a kill any but the line of another kill: calls are common, and the next one comes
-        // soon.
+        // The line for a death interrupts all others. The line for a kill interrupts all others except itself.
         bool cutsOff = behavior == BehaviorType.Death
             || behavior == BehaviorType.Kill && line.Feedbacks is { IsPlaying: false };
         if (cutsOff) PlayLine(line.Feedbacks, View.Entity, line.chance);
@@ -288,6 +288,6 @@ public sealed unsafe class CharacterSound : Component
         if (e.eventParams is not PlayVoiceoverEventData line || line.entity != View.Entity) return;
         float usual = GetChance(line.voiceFeedbacks);
         PlayVoiceover(line.voiceFeedbacks, line.entity, usual);
-        SetChance(line.voiceFeedbacks, usual);                  // the sender uses the same set again
+        SetChance(line.voiceFeedbacks, usual);                  // the sender will play this line again
     }
 }

@@ -4,21 +4,22 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Plays the sounds of hits by and on the local hero, and those of fights nearby.</summary>
+/// <summary>Plays the sounds of hits by and on the local hero, and of deaths, towers and states.</summary>
 public sealed unsafe class HitSounds : Component
 {
+    /// <summary>Share of full health from which a hit sounds heavy.</summary>
     const float Heavy = .08f;
 
     /// <summary>
-    /// Pitch of hits on the local hero, in octaves. It tells players whether they are hit or hit somebody else.
+    /// Pitch of hits on the local hero, in octaves. Other hits have pitch 0, so that players hear the difference.
     /// </summary>
     const float Taken = -.4f;
 
-    /// <summary>Volume of a tower's shots at other targets. Towers shoot all the time.</summary>
+    /// <summary>Volume of a tower's shots at other targets. It is low, because towers shoot all the time.</summary>
     const float Elsewhere = .5f;
 
     /// <summary>
-    /// If a shield ends within this many ticks of a hit, the hit has broken it. Otherwise its time was over.
+    /// If a shield ends within this many ticks after a hit, the hit has broken it. Otherwise the shield has run out.
     /// </summary>
     const int Broken = 6;
     readonly Pitches pitches = new();

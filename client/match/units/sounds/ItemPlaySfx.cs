@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Plays sounds of skill objects that come later than their skill, or without one. Those of the local hero come from
-/// where it stands.
+/// Plays the sounds that skill objects request themselves, for example because they appear later than their skill.
+/// Sounds of the local hero's objects come from the hero's position.
 /// </summary>
 public sealed unsafe class ItemPlaySfx : Component
 {

@@ -11,11 +11,11 @@ public enum TriggerType
 }
 
 /// <summary>
-/// A sound and its trigger. Playing it may change the feedbacks; chance and delay keep their original values.
+/// A sound and its trigger. Playing the sound may change the chance and delay in Feedbacks, but not the values here.
 /// </summary>
 public sealed record SoundTrigger(TriggerType Type, FeedbackPlayer? Feedbacks, float chance = 100, float delay = 0)
 {
-    /// <summary>Whether the hero speaks it.</summary>
+    /// <summary>Whether the sound is a voice line.</summary>
     public bool IsVoice =>
         Type is TriggerType.VoiceoverPress or TriggerType.VoiceoverRelease or TriggerType.VoiceoverIdle;
 }
@@ -39,7 +39,7 @@ public sealed record SoundBehavior(BehaviorType Type, params SoundTrigger[] Soun
 static class UnitSounds
 {
     /// <param name="hitDelay">
-    /// seconds from the start of an attack until it hits or its shot flies off, which is when it is heard
+    /// seconds from the start of an attack until it hits or its shot appears; its sound is played then
     /// </param>
     public static SoundBehavior[] OfHero(App app, string hero, float hitDelay)
     {
@@ -54,7 +54,7 @@ static class UnitSounds
             return new(type, new(app, sound), chance, delay);
         }
 
-        // Strengthened attacks and skills without a sound of their own use the plain one.
+        // Strengthened attacks and skills without their own sound use the normal sound.
         SoundTrigger Strengthened(string name, bool isOften = false, float delay = 0)
         {
             bool hasOwn = app.Sound.Has($"heroes/{hero}/{name}_strengthen");
@@ -79,7 +79,7 @@ static class UnitSounds
         ];
     }
 
-    /// <summary>Towers and palaces only make a sound when they fall.</summary>
+    /// <summary>Returns the only sound of a tower or palace, for its fall.</summary>
     public static SoundBehavior[] OfBuilding(App app, string falls)
     {
         var fall = new SoundTrigger(TriggerType.Explosion, FeedbackPlayer.OfSound(app, "match/" + falls));
