@@ -18,7 +18,7 @@ namespace Velmora.Client;
 /// </summary>
 static class Program
 {
-    /// <summary>In the gallery: the home screen with the sample account.</summary>
+    /// <summary>The gallery's name for the home screen.</summary>
     const string Home = "home";
 
     static int Main(string[] args)
@@ -76,7 +76,7 @@ static class Program
         var preferences = isOnline ? WindowFiles.OfThisWindow.Preferences()
             : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json"));
         using var app = new App(preferences);
-        // All answers must come back to the main thread.
+        // All responses must arrive on the main thread.
         var loop = MainLoop.Install();
         app.Scheduler.Every(loop, 0, loop.Update);
         if (script != null) ScriptCommands.AddTo(script, app);
@@ -102,7 +102,7 @@ static class Program
 
         void Start()
         {
-            // Load the data now: the menu would open without them, but no match would start.
+            // Load the data now. If they contain errors, the menu would open, but no match would start.
             _ = GameData.Content;
             app.Scenes.Load(First(app, options));
         }
@@ -115,7 +115,7 @@ static class Program
         return options.Shot is { } shot ? new("--shot", [$"{options.At} shot {shot}", "+0.1 end"]) : null;
     }
 
-    /// <summary>Returns the size of the drawing, such as 1920x1080; null for that of the window.</summary>
+    /// <summary>Returns the resolution, such as 1920x1080; null for the size of the window.</summary>
     static (int, int)? ParseSize(string? text, bool isScripted)
     {
         if (text == null) return isScripted ? (1280, 720) : null;
@@ -124,11 +124,11 @@ static class Program
         throw new FormatException("--size must look like 1920x1080");
     }
 
-    /// <summary>Returns the panel that the gallery shows, or null if it shows only a drawing of it.</summary>
+    /// <summary>Returns a working panel; null if the gallery only draws the widgets of this name.</summary>
     static Panel? PanelOf(string name, string? state) => state != null ? null : Panel.CreateFor(name);
 
     /// <summary>
-    /// Returns the language: that of the command line, or the player's choice, or that of the system.
+    /// Returns the language from the command line; without one, the player's choice or the system's language.
     /// </summary>
     static string ChooseLanguage(string? requested, string chosen)
     {
@@ -145,7 +145,7 @@ static class Program
         app.Scheduler.After(isShown, .05f, isShown.SetResult);            // the first frame needs all resources
         Cloud.Open(server == null ? null : ServerAddress.ParseAll(server), isShown.Task);
         var secrets = WindowFiles.OfThisWindow.Secrets();
-        app.Scheduler.Every(secrets, 1, secrets.Save);                    // in case the disk was full
+        app.Scheduler.Every(secrets, 1, secrets.Save);                    // tries again if the disk was full
         LoginManager.Instance = new(new(secrets), app.Preferences);
         if (isAutomatic) _ = LoginManager.Instance.Start();
     }
@@ -187,6 +187,6 @@ static class Program
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
             ? LocalMatch.CreateScene(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
             : throw new FormatException(
-                $"--mode must be one of {string.Join(", ", alone)}; the others start in the lobby");
+                $"--mode must be one of {string.Join(", ", alone)}; other modes start in the lobby");
     }
 }

@@ -14,11 +14,11 @@ sealed record StartOptions(string? Gallery, string? State, string? Shot, string 
             Shot: options.Text("shot", "file for a screenshot; the client exits after saving it"),
             At: options.Text("at", "seconds before the screenshot; 0.5 by default") ?? "0.5",
             Script: options.Text("script", "file with a script to play"),
-            Size: options.Text("size", "size of the picture, such as 1920x1080"),
-            Lang: options.Text("lang", "language, such as es; by default your last choice, or that of the system"),
+            Size: options.Text("size", "resolution, such as 1920x1080"),
+            Lang: options.Text("lang", "language, such as es; by default your last choice or the system's language"),
             Mode: options.Text("mode", "mode of a match to start at once with bots, such as AIMatching"),
             Server: options.Text("server", "address of the server, such as 192.168.1.5; "
-                + "by default that of the edition, or else one inside the client"),
+                + "by default the edition's server, or one inside the client"),
             Prepare: options.Text("prepare", "folder to prepare the drawings in, as the build does"));
         options.RejectUnknown();
         return start;

@@ -34,8 +34,8 @@ public static class DataCheck
     }
 
     /// <summary>
-    /// Finds daily tasks whose action no match reports: nobody could complete them. The monthly card's task needs no
-    /// match.
+    /// Finds daily tasks that nobody could complete, because no match reports their action. The monthly card's task
+    /// needs no match.
     /// </summary>
     static List<string> CheckTasks(DataFolder data)
     {

@@ -4,7 +4,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Heroes, equipment, map and bots from the data files. They are read once, for the menu and all matches.
+/// Heroes, equipment, map and bots from the data files. The menu and all matches share them.
 /// </summary>
 public static class GameData
 {
@@ -13,7 +13,7 @@ public static class GameData
     /// <exception cref="Engine.DataException">The data files contain errors.</exception>
     public static Content Content => content.Value.GetAwaiter().GetResult();
 
-    /// <summary>The same content, for callers that can wait asynchronously.</summary>
+    /// <summary>The <see cref="Content"/>, for callers that can wait asynchronously.</summary>
     public static Task<Content> ContentTask => content.Value;
 
     /// <summary>Starts reading the data in the background.</summary>

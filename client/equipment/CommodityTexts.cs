@@ -36,7 +36,7 @@ public static class CommodityTexts
             }
             else if (passive != "")
             {
-                // Many items share the same text.
+                // Items without a description of their own share the description of their passive effect.
                 text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Localize(passive + "描述"));
                 if (line.Contains(End)) text.Append(End);
                 passive = "";

@@ -88,7 +88,9 @@ public sealed class EquipmentCatalogue
         return node;
     }
 
-    /// <summary>Shows a category. All of it is one long row of the list, so that it scrolls like all lists.</summary>
+    /// <summary>
+    /// Shows a category. The whole category is a single long row of the list, so that it scrolls like other lists.
+    /// </summary>
     void ShowGroup(int group)
     {
         int rows = 0;
@@ -115,7 +117,7 @@ public sealed class EquipmentCatalogue
         foreach (var (_, item) in goods.Values) item.HideLines();
     }
 
-    /// <summary>Draws the lines from an item to its components, and from those to theirs.</summary>
+    /// <summary>Draws the lines from an item to its components, and from each component to its components.</summary>
     public void ShowLines(CommodityInfo target)
     {
         foreach (int part in target.SynthesisIndexs)

@@ -26,8 +26,8 @@ public sealed class ItemBuild
     static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>
-    /// Returns the player's build for a hero, which may be empty; null if there is none. The account has priority over
-    /// this device, because another device may have changed the build since.
+    /// Returns the player's build for a hero, which may be empty; null if there is none. The account's build has
+    /// priority over the build on this device, because another device may have changed it.
     /// </summary>
     public static List<int>? FindSaved(HeroInfo hero, Preferences preferences)
     {
@@ -41,7 +41,8 @@ public sealed class ItemBuild
     public int this[int slot] => slot >= 0 && slot < goods.Count && goods[slot] > 0 ? goods[slot] : -1;
 
     /// <summary>
-    /// Fills a slot. If it is beyond the end of a restored build, the commodity is appended to the build.
+    /// Fills a slot. After <see cref="Restore"/>, the build may have fewer slots. If the slot doesn't exist, the
+    /// commodity is appended.
     /// </summary>
     public void Add(int slot, int commodity)
     {
@@ -68,8 +69,8 @@ public sealed class ItemBuild
     }
 
     /// <summary>
-    /// Adds the missing builds, so that the account has one for every hero. Call this only after
-    /// the existing ones have loaded; otherwise they would be lost.
+    /// Adds a build to the account for every hero that has none. Call this only after the account's builds have been
+    /// loaded; otherwise they would be lost.
     /// </summary>
     public static Task Complete(Preferences preferences)
     {

@@ -51,7 +51,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         OnSelectionHeroAction(GameData.Heroes[0]);
     }
 
-    /// <summary>Adds the missing builds to the account as soon as the existing ones have loaded.</summary>
+    /// <summary>When the account's builds have been loaded, adds a build for every hero that has none.</summary>
     protected override async void OnShow()
     {
         if (isComplete) return;
@@ -78,7 +78,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         build = new(hero, App.Preferences);
         portrait.Look = "avatar/" + hero.Folder;
         HeroName.Text = MenuManager.Localization(hero.HeroName);
-        // The player may want the same item for several heroes.
+        // An item from the catalogue stays selected, because the player may want it for several heroes.
         bool isFromCabinet = selectionCommodityInfo != null && chosenSlot < 0;
         if (!isFromCabinet)
         {

@@ -3,7 +3,7 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// A second client of the same player. It knows only what the server has stored, so it shows the true state.
+/// A second client of the same player. It shows only what the server has stored.
 /// </summary>
 static class AnotherDevice
 {

@@ -4,7 +4,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// The map without the battle interface, <c>--gallery garden</c>. Bots fight on it. C stops the camera.
+/// The map without the battle interface, where bots fight: <c>--gallery garden</c>. C stops the camera.
 /// </summary>
 sealed class GardenVisit : Component
 {

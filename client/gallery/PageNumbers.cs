@@ -4,15 +4,16 @@ using Velmora.Client.Match;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// Reads the numbers on all pages outside of matches, including pages that are added later. A page that stays open must
-/// show the same as a new one, and a client that has run all day the same as one that has just started.
+/// Reads the numbers on all pages outside of matches, to compare them. An open page must show the same numbers as a
+/// newly opened one. A client that has run all day must show the same numbers as one that has just started.
 /// </summary>
 static partial class PageNumbers
 {
     const int Pauses = 4;
 
     /// <summary>
-    /// After a match, positions in a ranking may change until the results of all players have been stored.
+    /// Maximum comparisons. After a match, positions in a ranking may change until the results of all players have been
+    /// stored.
     /// </summary>
     const int Attempts = 6;
 
@@ -54,7 +55,7 @@ static partial class PageNumbers
 
     /// <summary>Compares the texts of this client with those of a newly started one.</summary>
     /// <returns>
-    /// the number of positions that both have, and the texts that still differ after several attempts
+    /// the number of compared texts, and the texts that differed in all attempts, by their positions
     /// </returns>
     public static async Task<(int Compared, Dictionary<string, (string Own, string Anew)> Odd)> Compare(string[] pages,
         Func<string[], Task<Dictionary<string, string>>> read,
@@ -62,8 +63,8 @@ static partial class PageNumbers
     {
         int compared = 0;
         Dictionary<string, (string Own, string Anew)> odd = [];
-        // Changes by other players have arrived by the next attempt, and texts that depend on time or chance have
-        // changed by then.
+        // Only count differences that are the same in each attempt. Others come from changes by other players, or from
+        // texts that depend on time or chance.
         for (int i = 0; i < Attempts && pages.Length > 0; i++)
         {
             var shownNumbers = await read(pages);

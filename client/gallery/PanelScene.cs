@@ -8,7 +8,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>A working panel over a picture of the home screen, with the data of the sample account.</summary>
+/// <summary>A working panel above a drawing of the home screen, with the data of the sample account.</summary>
 sealed class PanelScene(Panel panel) : Scene
 {
     /// <summary>Returns the scene for a panel. Panels of a match open in a practice match.</summary>
@@ -61,7 +61,7 @@ sealed class PanelScene(Panel panel) : Scene
         }
     }
 
-    /// <summary>Opens the panel shortly after play has begun.</summary>
+    /// <summary>Opens a panel of the match shortly after the match has begun.</summary>
     sealed class Opening(string table) : Component
     {
         const float Delay = .5f;

@@ -4,13 +4,13 @@ using Velmora.Client.Ranks;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// Shows everything that a ranked match can do to a rank, one change after the other: <c>--gallery ranks</c>.
+/// Shows all ways in which a ranked match can change a rank, one after the other: <c>--gallery ranks</c>.
 /// </summary>
 sealed class RankShowScene : Scene
 {
     /// <summary>
-    /// One more star, a new level, one star less, one level less, a star saved by points, the highest rank, and a
-    /// defeat that costs nothing.
+    /// The examples, in order: one more star, a new level, one star less, one level less, a star saved by points, the
+    /// highest rank, and a defeat that costs nothing.
     /// </summary>
     static readonly (Rank Before, bool IsWin, int Points)[] matches =
     [

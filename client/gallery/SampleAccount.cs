@@ -15,8 +15,8 @@ namespace Velmora.Client.Gallery;
 public enum Sample { Usual, Newcomer, Veteran }
 
 /// <summary>
-/// A player with some history, on a server that runs as long as the gallery: friends, some of them online, two friend
-/// requests, mails, matches, coins and vouchers, heirlooms, a pet. Everything that a screen reads or buys is real.
+/// A player with sample data on a real server, which runs as long as the gallery: friends, some of them online, two
+/// friend requests, mails, matches, coins and vouchers, heirlooms, a pet. All requests and purchases work.
 /// </summary>
 public sealed class SampleAccount : IAsyncDisposable
 {
@@ -33,7 +33,7 @@ public sealed class SampleAccount : IAsyncDisposable
         MatchModeType.AIMatching,
     ];
 
-    // Some can be upgraded, and some aren't in a set.
+    // Some of these heirlooms can be upgraded, and some aren't in a set.
     static readonly (int Id, int Level, int Debris)[] heirlooms =
     [
         (101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0),
@@ -84,8 +84,7 @@ public sealed class SampleAccount : IAsyncDisposable
     int Times => kind == Sample.Veteran ? Wealth : 1;
 
     /// <summary>
-    /// Texts that aren't the client's own: names, including those in the samples of the tables, and the contents of
-    /// mails.
+    /// Texts that the client doesn't translate: the names of players, and the contents of mails.
     /// </summary>
     public IEnumerable<string> Written => others.Concat(usual).Select(static other => other.Name).Append(own)
         .Concat(mails.Select(static mail => mail.Text));
@@ -102,8 +101,8 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>Signs in, for programs with a window. Returns when the account is ready.</summary>
     public static SampleAccount Open(App app) => MainLoop.Run(() => SignIn(app.Preferences));
 
-    /// <summary>Lets the same player look at another device.</summary>
-    /// <param name="arrive">see <see cref="AnotherDevice"/>, also for the other parameters</param>
+    /// <summary>Runs a function on another device of the same player.</summary>
+    /// <param name="arrive">see <see cref="AnotherDevice"/>, which also explains the other parameters</param>
     internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look,
         Func<App, LoginManager, Task>? arrive = null,
         Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null) =>
@@ -154,8 +153,8 @@ public sealed class SampleAccount : IAsyncDisposable
     Task Refill() => Task.WhenAll(AddOwnRows(), SampleRewards.AddTo(server), Write());
 
     /// <summary>
-    /// Restores what the player may have spent or lost. If it was the player's first week, it isn't any more, and the
-    /// other way round.
+    /// Restores what the player may have spent or lost. Each call switches between the player's first week and a later
+    /// one, which have different rewards.
     /// </summary>
     internal async Task BeginAgain()
     {
@@ -262,8 +261,8 @@ public sealed class SampleAccount : IAsyncDisposable
     }
 
     /// <summary>
-    /// Returns whether the player owns a hero. The last third of the heroes and those on sale are still locked, if they
-    /// have a price.
+    /// Returns whether the player owns a hero. The last third of the heroes and all heroes on sale are locked, unless
+    /// they have no price.
     /// </summary>
     static bool IsUnlocked(HeroInfo hero)
     {
@@ -272,7 +271,6 @@ public sealed class SampleAccount : IAsyncDisposable
         return hero.Index < GameData.Heroes.Length * 2 / 3 && !isOnSale;
     }
 
-    /// <summary>Sends the mails.</summary>
     async Task Write()
     {
         foreach (var (title, text, coins) in mails)

@@ -40,7 +40,7 @@ static class ScriptCommands
     }
 
     /// <summary>
-    /// Creates a match between bots. Ladder matches need a person, so there the player of the first hero stands still.
+    /// Creates a match between bots. Ladder matches need a player, who has the first hero and does nothing.
     /// </summary>
     static GameScene Fight(App app, string[] words)
     {
@@ -69,8 +69,8 @@ static class ScriptCommands
     }
 
     /// <summary>
-    /// Returns free memory between the graphics driver's allocations to the system. Their number depends on the order
-    /// of all allocations so far.
+    /// Returns free memory to the system. Free memory between allocations of the graphics driver would otherwise count
+    /// as used, and its amount differs from run to run.
     /// </summary>
     [DllImport("libc")] static extern int malloc_trim(nuint keep);
 

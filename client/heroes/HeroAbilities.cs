@@ -73,7 +73,7 @@ sealed class HeroAbilities
         levels.Refresh();
     }
 
-    /// <summary>Shows the number in the description for this level, and the cooldown below it.</summary>
+    /// <summary>Shows the skill's number and its cooldown at this level.</summary>
     void ShowLevel(Node row, SkillInfo info, int level)
     {
         row.Find<Widget>("lv").Text = Numbers.Level(level);

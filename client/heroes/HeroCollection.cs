@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Heroes;
 
 /// <summary>
-/// The heroes that the player owns, and what they wear. Look 0 is the original hero, look n the nth skin.
+/// The heroes that the player owns, and the skins that they wear. Look 0 is the original hero, look n the nth skin.
 /// </summary>
 public static class HeroCollection
 {
@@ -23,7 +23,7 @@ public static class HeroCollection
     public static bool IsFree(HeroInfo hero) => CurrentUser.Prices.limitedHeroExemption.ContainsKey(hero.HeroName);
 
     /// <summary>
-    /// Returns the look that the hero wears. The stored one may no longer exist, or may not belong to the player.
+    /// Returns the look that the hero wears; 0 if the stored look doesn't exist or doesn't belong to the player.
     /// </summary>
     public static int GetSelectedSkin(HeroInfo hero) =>
         CurrentUser.skinSelectedIndex.GetValueOrDefault(hero.HeroName) is > 0 and var look && look <= hero.Skins.Length
@@ -36,6 +36,6 @@ public static class HeroCollection
         _ = TapDataStorage.Instance.UpdateSkinsIndex(new() { [hero.HeroName] = look });
     }
 
-    /// <summary>Returns the name of the hero's images, for example for "cat/" + Picture(hero, 1).</summary>
+    /// <summary>Returns the name of the hero's images, for example for "cat/" + GetArtName(hero, 1).</summary>
     public static string GetArtName(HeroInfo hero, int look) => look == 0 ? hero.Folder : $"{hero.Folder}_{look}";
 }

@@ -54,7 +54,7 @@ public sealed class HeroDetails()
             PurchaseDialog.Open(Scene, wanted, () =>
             {
                 ShowOffer();
-                if (Offered.Key == wanted.Key) stage.CelebratePurchase();  // the player may look at another one by now
+                if (Offered.Key == wanted.Key) stage.CelebratePurchase();  // the player may have switched
             });
         };
         wearBtn.Clicked += () =>
@@ -76,7 +76,7 @@ public sealed class HeroDetails()
 
     public override void Close()
     {
-        // First, or the home screen would appear in between.
+        // Show the previous page first, or the home screen would appear for a moment.
         if (IsOpen && from != null) from.Widgets.Visible = true;
         from = null;
         base.Close();

@@ -3,11 +3,11 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Animates a hero in place of a still image. A new hero performs once and then stands there.</summary>
+/// <summary>Replaces a still image by an animated hero, which plays its show animation once and then idles.</summary>
 /// <param name="above">how far a spear may stick out at the top; heroes with longer ones are drawn smaller</param>
 public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
 {
-    const float Height = 500;               // of the stage, in units of the drawings
+    const float Height = 500;               // height of the stage, in units of the drawings
 
     readonly App app = drawn.Scene!.App;
     PuppetNode? figure;
@@ -42,7 +42,7 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
         GlowEffect.Shine(figure!);
     }
 
-    /// <summary>Prepares the images of a hero that may come next.</summary>
+    /// <summary>Prepares the images of a hero that the player may look at next.</summary>
     public void Preload(string look) =>
         app.Prerenderer.PrepareLook(app.PuppetFiles.Get("puppets/" + look), figure!.Size.Y / Height);
 }

@@ -22,8 +22,8 @@ public sealed class LocalReplay : Component
     }
 
     /// <param name="folder">
-    /// the folder of the replay. If it contains no data, today's data are used. If it contains no checksums, the replay
-    /// isn't verified.
+    /// the folder of the replay. If it contains no game data, the current data are used. If it contains no checksums,
+    /// the replay isn't verified.
     /// </param>
     /// <exception cref="InvalidDataException">The replay can't be played. The message is a single line.</exception>
     public static LocalReplay Read(string folder)
@@ -70,7 +70,7 @@ public sealed class LocalReplay : Component
         app.Scenes.Load(scene);
     }
 
-    /// <summary>Says that the replay is over if it ends before the match did, because the player had left.</summary>
+    /// <summary>Shows a message if the replay ends before the match, because the player had left it early.</summary>
     protected override void OnUpdate(float time)
     {
         if (isOver || !session.IsOver) return;

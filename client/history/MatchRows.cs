@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.History;
 
 /// <summary>
-/// Shows rows of old matches. Other versions of the client may have written them, with other heroes and equipment;
-/// unknown ones stay empty.
+/// Shows rows of old matches. Other versions of the client may have written them. Heroes and equipment that this
+/// version doesn't know stay empty.
 /// </summary>
 static class MatchRows
 {

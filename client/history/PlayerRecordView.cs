@@ -4,7 +4,7 @@ using Velmora.Screen.Drawing;
 namespace Velmora.Client.History;
 
 /// <summary>
-/// The latest matches of a player. A tap opens the details. Players can hide their own matches from others.
+/// The latest matches of a player. A tap opens the details. Players can hide their matches from other players.
 /// </summary>
 public sealed class PlayerRecordView() : Panel("history", opens: static sounds => sounds.PlayCommonButtonClick())
 {
@@ -17,7 +17,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     List<Row> records = [];
 
     /// <summary>
-    /// The player whose matches are shown, and the one who was requested; "" for the signed-in player.
+    /// The player whose matches are shown, and the player that <see cref="Show(string)"/> has requested; "" for the
+    /// signed-in player.
     /// </summary>
     string userId = "", wanted = "";
     int loads;
@@ -25,7 +26,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>Opens the first page of the profile. Without it there are no tabs.</summary>
+    /// <summary>Opens the first page of the profile; null hides the tabs.</summary>
     public Action? HomePage
     {
         get;
@@ -66,8 +67,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     protected override void OnHide() => wanted = "";
 
     /// <summary>
-    /// Loads the matches of a player. The answer is ignored if another player has been requested
-    /// since. If there is none, the next opening tries again.
+    /// Loads the matches of a player. The response is ignored if another player has been requested since. Without a
+    /// response, the page loads the matches again when it is next opened.
     /// </summary>
     async Task Load(string player)
     {

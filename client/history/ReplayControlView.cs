@@ -37,7 +37,7 @@ public sealed class ReplayControlView : Component
         if (Progress > slider.Value) slider.Set(Progress, silent: true);
     }
 
-    /// <summary>Hides the controls, or shows them again. A tap on the portrait below does the same.</summary>
+    /// <summary>Hides or shows the controls. A tap on the portrait below the controls calls this.</summary>
     public void ChangeActive() => Node.Visible = !Node.Visible;
 
     /// <summary>Jumps forward. A replay can't go back.</summary>

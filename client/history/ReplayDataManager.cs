@@ -11,7 +11,7 @@ public static class ReplayDataManager
 {
     public const string Replay = "replay", Db = "db", Checksum = "checksum", Extension = ".json";
 
-    /// <summary>The running matches, each with a checksum for every second so far, by tick.</summary>
+    /// <summary>The running matches. Each has checksums by tick, one for every second.</summary>
     static readonly PerGame<ConditionalWeakTable<Session, SortedDictionary<int, ulong>>> running = new(static () => []);
 
     static readonly PerGame<string> ownFolderPath = new(static () => UserFolder.Combine("Replay"));
@@ -19,7 +19,7 @@ public static class ReplayDataManager
 
     static readonly PerGame<bool> ownSupportReplay = new();
 
-    /// <summary>Whether matches are saved at all.</summary>
+    /// <summary>Whether matches are saved as replays.</summary>
     public static bool supportReplay { get => ownSupportReplay.Value; set => ownSupportReplay.Value = value; }
 
     /// <summary>Starts collecting checksums when a match begins.</summary>
@@ -108,6 +108,6 @@ public static class ReplayDataManager
 
     static readonly Lazy<string> kept = new(static () => JsonSerializer.Serialize(GameData.Content.GetSharedFiles()));
 
-    /// <summary>The data of this version. Each replay contains them, because a later version may have others.</summary>
+    /// <summary>The game data of this version. Each replay contains them, because later versions may differ.</summary>
     internal static string PackedData => kept.Value;
 }

@@ -31,7 +31,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
         content.Refresh();
     }
 
-    /// <summary>Plays a replay, unless the player has left the page while it was loading.</summary>
+    /// <summary>Loads a replay and plays it, unless the player has closed the page in the meantime.</summary>
     async Task OnReplay(string folder)
     {
         if (isReading) return;

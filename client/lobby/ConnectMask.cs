@@ -1,9 +1,9 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Blocks all input while the player is on the way to a room. After a moment, a cat walks up and down. If the server
-/// doesn't respond, the player reads that and can go home, even on the way into a match. Only the button does that, not
-/// Esc, because it may cost them their place.
+/// Blocks all input while the player is entering a room or a match. After a moment, a walking cat appears. If the
+/// server doesn't respond, a message and a button to the home screen appear, too. Esc doesn't press that button,
+/// because leaving may cost players their place.
 /// </summary>
 sealed class ConnectMask : Component
 {
@@ -42,7 +42,7 @@ sealed class ConnectMask : Component
         bool isOffline = MenuManager.Instance is { IsOffline: true };
         goHomeBtn.Visible = isOffline && blockedTime >= CatDelay;  // the penalty for leaving is shown at the same time
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
-        // The offline banner says the same.
+        // Outside a match, the offline banner already shows this message.
         noLineTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);
         noLineTxt.Text = isMatch ? MenuManager.Localization(Match.ConnectionLostPrompt.Price) : noLine;
         rejoinTxt.Visible = !isOffline && MenuManager.Instance is { IsRejoining: true };

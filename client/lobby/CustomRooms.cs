@@ -61,7 +61,7 @@ public sealed class CustomRooms(GameLobby lobby)
     };
 
     /// <summary>
-    /// Asks the room for a place. After its match has started, only players who were there before can enter.
+    /// Asks the room for a place. After its match has started, only players who return to the room can enter.
     /// </summary>
     public void OnJoined(Online.Room room)
     {
@@ -137,7 +137,7 @@ public sealed class CustomRooms(GameLobby lobby)
     }
 
     /// <summary>
-    /// Raised when the host starts a room that isn't full, with the action that starts its match anyway.
+    /// Raised when the host wants to start a match in a room that isn't full. The parameter starts the match.
     /// </summary>
     public event Action<Action>? IncompleteStartRequested;
 

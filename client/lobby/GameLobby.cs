@@ -5,12 +5,12 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The lobby of the signed-in player: their state, room and match. It lives until they sign out, whichever scene is
-/// shown. Screens read it through <see cref="MenuManager"/>.
+/// The lobby of the signed-in player: their state, room and match. It exists until they sign out, in all scenes.
+/// Screens read it through <see cref="MenuManager"/>.
 /// </summary>
 public sealed class GameLobby : IRoomListener
 {
-    /// <summary>Seconds.</summary>
+    /// <summary>Seconds after which the state is saved again.</summary>
     const float SaveInterval = 10;
 
     static readonly PerPlayer<GameLobby> instance = new(static () => new());
@@ -109,15 +109,15 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Sends changes that were still pending when the client exited. If that fails, the lobby shows a message.
+    /// Sends changes that were pending when the client exited. If that fails, the lobby shows a message.
     /// </summary>
     public Task SendPendingChanges() => Outbox.Instance.Deliver();
 
     /// <summary>
-    /// Ends the lobby when the player signs out. They leave their room, so that friends stop waiting. The device still
-    /// remembers a running match.
+    /// Ends the lobby when the player signs out. They leave their room, so that friends stop waiting. They can return
+    /// to a running match after the next sign-in.
     /// </summary>
-    /// <returns>a task that completes when the server has been told</returns>
+    /// <returns>a task that completes when the server has been notified</returns>
     public Task Close()
     {
         if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom();
@@ -170,8 +170,8 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Leaves a place that the player can't enter, and shows the reason. If the client is outdated, also shows where to
-    /// update it.
+    /// Shows why the player can't enter a room or a match, and leaves its lobby state. If the client is outdated, also
+    /// shows where to update it.
     /// </summary>
     public void LeaveWithError(string reason)
     {
@@ -213,8 +213,8 @@ public sealed class GameLobby : IRoomListener
         State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
 
     /// <summary>
-    /// Saves the state on the device, but not before the last saved state has been read: a match may still expect the
-    /// player there.
+    /// Saves the state on the device. Does nothing until <see cref="Recall"/> has read the last saved state, because
+    /// that state may contain a running match.
     /// </summary>
     void SaveState()
     {
@@ -301,7 +301,7 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Returns the player to the home screen from any state. Friends see it as soon as there is a connection.
+    /// Returns the player to the home screen from any state. If the client is offline, friends see that later.
     /// </summary>
     public void GoHome()
     {
@@ -332,8 +332,8 @@ public sealed class GameLobby : IRoomListener
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Navigator.OnDisconnected(cause);
 
     /// <summary>
-    /// Returns whether the refusal is normal, because rooms close and connections fail. Other refusals are reported to
-    /// analytics.
+    /// Returns whether this refusal is normal, because a room has closed or a connection has failed. Other refusals are
+    /// reported to analytics.
     /// </summary>
     static bool IsExpected(JoinFailure code) =>
         code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation

@@ -19,7 +19,7 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
 
     /// <summary>
     /// Returns the text of several invitations to the same room. Only the first contains the room's long name, so that
-    /// more of them fit.
+    /// more invitations fit into <see cref="MaxLength"/>.
     /// </summary>
     public static string Join(IEnumerable<Invitation> all) =>
         string.Join(Separator, all.Select(static (one, i) => i == 0 ? one : one with { Room = "" }));

@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Handles what friends send while the menu exists: invitations, and the end of a friendship.</summary>
+/// <summary>Handles invitations from friends, their answers, and ended friendships, while the menu exists.</summary>
 /// <param name="requestDot">shown while there are friend requests that the player hasn't read</param>
 public sealed class Invitations(Node requestDot) : Component
 {
@@ -20,7 +20,7 @@ public sealed class Invitations(Node requestDot) : Component
     const string Declined = "declined";
 
     /// <summary>
-    /// A dialog of its own, so that it doesn't replace a question that the player is about to answer.
+    /// The dialog with the invitation. The scene's dialog isn't used, because it may show another question.
     /// </summary>
     PopUpUIText? popUp;
 
@@ -30,13 +30,13 @@ public sealed class Invitations(Node requestDot) : Component
     static UserManager CurrentUser => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
-    /// <summary>Whether the connection was broken for a moment. The server doesn't repeat what it sent then.</summary>
+    /// <summary>Whether the connection was broken, so that notifications may have been lost.</summary>
     volatile bool hasMissed;
     Connection? connection;
 
     protected override void OnCreate()
     {
-        App.Scheduler.Every(this, 0, Step);  // also during a match, so that friends learn that the player can't come
+        App.Scheduler.Every(this, 0, Step);  // also runs during a match, to decline invitations
         _ = Cloud.RunAndLogErrors(InitFriendsInfo);
     }
 
@@ -98,8 +98,8 @@ public sealed class Invitations(Node requestDot) : Component
     }
 
     /// <summary>
-    /// Returns whether the friend has withdrawn the invitation, or gone offline, while the player was asked about
-    /// another one.
+    /// Returns whether the friend has withdrawn the invitation or gone offline. That can happen while the player is
+    /// asked about another invitation.
     /// </summary>
     static bool IsOver((FriendRecord From, Invitation Invitation) call) =>
         Friends.GetFriendInfo(call.From.User.Id) is not { Online: true } friend
@@ -116,7 +116,7 @@ public sealed class Invitations(Node requestDot) : Component
     }
 
     /// <summary>
-    /// Removes and returns the friend's invitation. It may be newer than the one that the player has read.
+    /// Removes and returns the friend's latest invitation. The friend may have sent it after the question appeared.
     /// </summary>
     static (FriendRecord From, Invitation Invitation) RemoveInvitation(FriendRecord friend)
     {
@@ -161,7 +161,7 @@ public sealed class Invitations(Node requestDot) : Component
     {
         var lobby = GameLobby.Instance;
         if (!lobby.Presence.IsFree) Decline(friend);
-        // Both have invited each other, so they must agree on one of the rooms.
+        // The players have invited each other. Only the one with the lower ID keeps their room.
         else if (lobby.Team.HasInvited(friend.User.Id)
             && string.CompareOrdinal(CurrentUser.ObjectId, friend.User.Id) < 0)
             lobby.ShowToastWithName("{0}也邀请了你，你的房间等着", friend.User.Nickname);

@@ -15,7 +15,7 @@ sealed class InviteFriends : Component
     readonly HashSet<string> befriended = [];
 
     /// <summary>
-    /// The friends and players in the rows. The player's own lists may have changed by the time of a tap.
+    /// The friends and recent players in the rows. They are copies, because the player's lists may change before a tap.
     /// </summary>
     readonly List<FriendRecord> friends = [], met = [];
     Pages pages = null!;
@@ -58,7 +58,7 @@ sealed class InviteFriends : Component
         updateStatusCd -= time;
         if (updateStatusCd > 0) return;
         updateStatusCd = RefreshInterval;
-        Lobby.needUpdateFriendList = true;                  // a page above this one may have switched it off
+        Lobby.needUpdateFriendList = true;                  // closing a page above the room may have reset it
         Refresh();
     }
 
@@ -115,7 +115,8 @@ sealed class InviteFriends : Component
     }
 
     /// <summary>
-    /// Handles a tap on an empty seat: shows that friends can be invited here, or opens the page to find some.
+    /// Handles a tap on an empty seat. Tells the player to invite a friend from the list; without friends, opens the
+    /// page that finds them.
     /// </summary>
     public void HandleEmptySeatTap()
     {

@@ -21,7 +21,7 @@ public sealed class LoadingView() : Panel("loading", opens: static _ => { }, clo
     protected override void OnShow()
     {
         tips.Begin();
-        tips.Next();                          // skips the number of players in the lobby, which is no advice
+        tips.Next();                          // skips the first text, which is the number of players in the lobby
         tipTxt_1.Text = tips.GetText(tips.Next(), 0);
     }
 }

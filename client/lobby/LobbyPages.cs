@@ -16,8 +16,8 @@ public sealed class LobbyPages(Widget play) : Component
     LoadingView? loading;
 
     /// <summary>
-    /// The list or custom room that was open in the last frame. One replaces the other directly, so that the home
-    /// screen doesn't appear between them.
+    /// The list of rooms or the custom room, if one of them was open in the last frame. The two pages replace each
+    /// other directly, so that the home screen doesn't appear between them.
     /// </summary>
     Panel? before;
 
@@ -38,7 +38,8 @@ public sealed class LobbyPages(Widget play) : Component
     }
 
     /// <summary>
-    /// Disables the play button during a search. Players who cancel a match against bots can then choose another mode.
+    /// Disables the play button during a search. When a search for a match against bots is cancelled, opens the choice
+    /// of modes.
     /// </summary>
     void UpdatePlayButton(bool isSearching)
     {

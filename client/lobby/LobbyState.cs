@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Players who search together.</summary>
+/// <summary>Players who search for a match together.</summary>
 /// <param name="Room">the team room, to which they return after the match</param>
 /// <param name="All">the IDs of all accounts, including the leader's</param>
 public sealed record Party(string Room, string[] All, string Leader)
@@ -15,9 +15,9 @@ public sealed record Party(string Room, string[] All, string Leader)
 }
 
 /// <summary>
-/// The player's current activity, such as a search. It determines in which room they should be, and the
-/// <see cref="RoomNavigator"/> brings them there. It survives a lost connection and a restart of the client.
-/// <see cref="GetNext"/> defines the transitions, and each state what happens when it begins and ends.
+/// The player's current activity, such as a search. Each state belongs to a room, which <see cref="RoomNavigator"/>
+/// enters. The state survives a lost connection and a restart of the client. <see cref="GetNext"/> defines the
+/// transitions. <see cref="Begin"/> and <see cref="End"/> define what happens at a transition.
 /// </summary>
 [JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"),
     JsonDerivedType(typeof(CustomRoom), "own")]
@@ -25,10 +25,10 @@ public sealed record Party(string Room, string[] All, string Leader)
     JsonDerivedType(typeof(Match), "match")]
 public abstract record LobbyState
 {
-    /// <summary>Identifies the room in which the player should be; empty for none.</summary>
+    /// <summary>Identifies the room that belongs to this state; empty for none.</summary>
     [JsonIgnore] public virtual string DestinationKey => "";
 
-    /// <summary>Returns the mode of this state, or the last one.</summary>
+    /// <summary>Returns the mode of this state; if it has none, the mode of the last state.</summary>
     public virtual MatchModeType GetNextMode(MatchModeType last) => last;
 
     /// <summary>Returns the name of the room; empty if the server chooses one.</summary>
@@ -83,7 +83,7 @@ public abstract record LobbyState
 
     /// <summary>The player is in a custom room or a duel.</summary>
     /// <param name="Room">empty for any open room</param>
-    /// <param name="Key">creates the room with this key, or "0" for a public room; null if the room must exist</param>
+    /// <param name="Key">the key of the room to create, or "0" for a public one; null to enter an existing room</param>
     /// <param name="Number">distinguishes repeated requests for any open room</param>
     /// <param name="IfNone">the message if the room doesn't exist</param>
     /// <param name="HasSeen">whether the player has stopped watching the room's match, which continues</param>
@@ -116,10 +116,11 @@ public abstract record LobbyState
     /// whether the player was invited. Guests don't create the room again if it has closed
     /// </param>
     /// <param name="Ended">
-    /// the number of the search that is over for the player, because the room may not know that yet; 0 for none
+    /// the number of the search that is over for the player, although the room may not know that yet; 0 for none
     /// </param>
     /// <param name="SearchesAgain">
-    /// whether the leader searches again as soon as all friends have returned, because others weren't ready
+    /// whether the leader searches again as soon as all friends have returned, because other players of the match
+    /// weren't ready
     /// </param>
     public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0,
         bool SearchesAgain = false) : LobbyState
@@ -159,7 +160,7 @@ public abstract record LobbyState
     /// <param name="Number">0 until the room has begun the search</param>
     public sealed record Search(MatchModeType Mode, Party Party, long Number = 0) : LobbyState
     {
-        /// <summary>Whether the mode shows the team room. In the others, players search from the home screen.</summary>
+        /// <summary>Whether the mode has a team room. Otherwise, players search from the home screen.</summary>
         [JsonIgnore] public bool HasTeamRoom => MatchMode.Of(Mode).HasTeamRoom;
 
         public override string DestinationKey => Team.KeyOf(Party.Room);
@@ -189,13 +190,13 @@ public abstract record LobbyState
 
     /// <summary>The player is in a match.</summary>
     /// <param name="Where">
-    /// the <see cref="DestinationKey"/> of the room in which the player stays; empty if the match needs none
+    /// the <see cref="DestinationKey"/> of the room in which the player stays; empty if the match needs no room
     /// </param>
     /// <param name="Room">the name by which the server knows the match; empty if it runs on this device</param>
     /// <param name="Party">null unless a search has found the match</param>
     /// <param name="Side">0 or 1 for a team, 2 for spectators</param>
-    /// <param name="Number">the number of the search that has led here</param>
-    /// <param name="Opened">the custom room in which it started; null for other matches</param>
+    /// <param name="Number">the number of the search that has found the match</param>
+    /// <param name="Opened">the custom room in which the match started; null for other matches</param>
     public sealed record Match(MatchModeType Mode, string Where, string Room = "", Party? Party = null, int Side = 0,
         long Number = 0, CustomRoom? Opened = null) : LobbyState
     {
@@ -285,7 +286,7 @@ public sealed record PlaceChosen(LobbyState Where) : LobbyEvent;
 /// <summary>The player goes one step back.</summary>
 public sealed record WentBack : LobbyEvent;
 
-/// <summary>The player can't enter or can't stay.</summary>
+/// <summary>The player can't enter a room or a match, or can't stay there.</summary>
 public sealed record Rejected(string Message) : LobbyEvent;
 
 /// <summary>The player's team room has started a search.</summary>

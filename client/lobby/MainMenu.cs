@@ -83,7 +83,7 @@ public sealed class MainMenu : Scene
 
     protected override void OnStart()
     {
-        // Otherwise the first press would wait for them.
+        // Load these data now, so that the first press of a button doesn't wait for them.
         Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame));
         Root.GetComponent<SettingView>()!.Init();
         MenuManager.Instance!.Open();
@@ -102,7 +102,7 @@ public sealed class MainMenu : Scene
         MenuManager.Instance?.popUp?.ShowPopUp("提示", message, "确定", "");
     }
 
-    /// <summary>Tells players whose account key isn't on the disk. Without it, they couldn't return.</summary>
+    /// <summary>Warns players if their account key isn't on the disk, because they could lose the account.</summary>
     static async Task WarnOfUnsavedAccount()
     {
         if (!await LoginManager.PlayerLoaded || LoginManager.Instance?.Device.HasUnsavedKey != true) return;
@@ -110,7 +110,7 @@ public sealed class MainMenu : Scene
     }
 
     /// <summary>
-    /// Makes a button open a panel. All these panels show data of the player, so they wait until it is loaded.
+    /// Makes a button open a panel. The panel opens when the player's data have been loaded, because it shows them.
     /// </summary>
     void OpenOnTap(Widget button, string table) => button.OnTapAsync(async () =>
     {
@@ -120,7 +120,7 @@ public sealed class MainMenu : Scene
     });
 
     /// <summary>
-    /// Returns whether the player has neither pressed another button since then nor left the home screen.
+    /// Returns whether the player has pressed no other button since this press, and the home screen is shown.
     /// </summary>
     bool IsLatest(int press) => press == presses && home.IsShown;
 
@@ -132,7 +132,7 @@ public sealed class MainMenu : Scene
     }
 
     /// <summary>
-    /// Moves a light across the button from time to time. At the button's rounded ends it is invisible.
+    /// Moves a light across the button from time to time. The light is invisible at the button's rounded ends.
     /// </summary>
     static void Shine(Widget play)
     {

@@ -19,8 +19,8 @@ public sealed class MatchEntry(GameLobby lobby)
     string entered = "";
 
     /// <summary>
-    /// The ID of a match that is over for this player: the last one on this device, or one that they have agreed to
-    /// leave.
+    /// The ID of a match to which the player doesn't return: the last match on this device, or a match that they have
+    /// agreed to leave.
     /// </summary>
     string left = "";
 
@@ -32,13 +32,15 @@ public sealed class MatchEntry(GameLobby lobby)
     /// <summary>The ladder scores with which the players came to this match, by account ID.</summary>
     public Dictionary<string, int> LadderScores { get; } = [];
 
-    /// <summary>Whether the player has been in this match before. It then fast-forwards to the present.</summary>
+    /// <summary>
+    /// Whether the player has been in this match before. If so, the match fast-forwards to the present.
+    /// </summary>
     public bool IsReturning { get; set; }
 
-    /// <summary>Shows the match again after it has left the screen while the player still belongs to it.</summary>
+    /// <summary>Makes the lobby open the player's running match again, because its scene has closed.</summary>
     public void ReturnToMatch() => (entered, IsReturning) = ("", true);
 
-    /// <summary>Lets the player enter the same match again.</summary>
+    /// <summary>Lets the player enter the last match again.</summary>
     public void AllowReentry() => entered = "";
 
     public void Enter(Online.Room room, LobbyState.Match match)
@@ -49,7 +51,7 @@ public sealed class MatchEntry(GameLobby lobby)
         Publisher.ShowFloatingWindow(false);
         if (match.Opened != null)
         {
-            // If the server failed before anybody had entered the match, it begins now.
+            // Without a start time, the server has failed before any player had entered. The match then begins now.
             IsReturning &= room.Properties.Get(RoomProperties.StartTime) > 0;
             if (!IsReturning) room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
         }
@@ -84,7 +86,7 @@ public sealed class MatchEntry(GameLobby lobby)
         var client = UIMain.Client!.Guest!;
         try
         {
-            // If the server limits the player's rate, the client tries again for a while, because the others are
+            // If the server limits the player's rate, the client tries again for a while, because the other players are
             // waiting.
             var session = await Retry.Run(() => OpenWithRetries(match, OpenMatch), MaxRateLimitedAttempts,
                 mayPass: exception => exception is CloudException { Code: CloudError.RateLimited }
@@ -127,8 +129,8 @@ public sealed class MatchEntry(GameLobby lobby)
     }
 
     /// <summary>
-    /// Opens the match, in several attempts: the others are inside already, so one lost response mustn't keep the
-    /// player out.
+    /// Opens the match in several attempts. One lost response mustn't keep the player out of a match that the other
+    /// players have entered.
     /// </summary>
     async Task<Session> OpenWithRetries(LobbyState.Match match, Func<Task<Session>> open)
     {
@@ -146,8 +148,8 @@ public sealed class MatchEntry(GameLobby lobby)
     }
 
     /// <summary>
-    /// Returns whether the player may search for a match. An account can only be in one match. Players who are still in
-    /// one, perhaps on another device, are asked whether to leave it.
+    /// Returns whether the player may search for a match. An account can only be in one match. If the player is in a
+    /// match, perhaps on another device, a dialog asks whether to leave it.
     /// </summary>
     /// <param name="home">the node that shows that the client waits for the server</param>
     /// <param name="isWanted">returns whether the player still wants to search when the server has responded</param>

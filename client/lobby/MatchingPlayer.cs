@@ -41,7 +41,7 @@ public sealed class MatchingPlayer
         ClearUserInfo();
     }
 
-    /// <summary>The account ID; empty if nobody sits here.</summary>
+    /// <summary>The account ID of the player on this seat; empty if the seat is free.</summary>
     public string userId { get; private set; } = "";
 
     public void ClearUserInfo() => Show("", "", 0);
@@ -84,7 +84,7 @@ public sealed class MatchingPlayer
     }
 
     /// <summary>
-    /// Shows the cat from the player's avatar. Players with a picture of their own get the default cat.
+    /// Shows the cat from the player's avatar. If the avatar is a photo, shows the default cat.
     /// </summary>
     void ShowCat(string face) =>
         figure.Show(RandomAvatarData.IsKnown(face) ? face[RandomAvatarData.AddressPrefix.Length..] : "cat");

@@ -17,14 +17,15 @@ public sealed class MatchingPopUp(GameLobby lobby)
 
     public string Content => Search == null ? MenuManager.Localization("游戏加载中") : lobby.Search!.Text;
 
-    /// <summary>The button is shown even if the client is offline.</summary>
+    /// <summary>Whether the cancel button is shown. The client needn't be online for that.</summary>
     public bool HasCancel => Search != null;
     public bool CanCancel =>
         Search is { } search
             && (!search.HasTeamRoom || lobby.Search!.Waited > CancelAfter || lobby.Navigator.IsOffline);
 
-    /// <summary>Friends can leave the team room for the home screen during the search, and return to it.</summary>
+    /// <summary>Whether to show the button that leads from the team room to the home screen during a search.</summary>
     public bool HasLobbyReturn => Search is { HasTeamRoom: true } && lobby.Team.IsShown;
+    /// <summary>Whether to show the button that leads from the home screen back to the team room.</summary>
     public bool HasRoomReturn => Search is { HasTeamRoom: true } && !lobby.Team.IsShown;
 
     public void Cancel()

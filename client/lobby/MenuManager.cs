@@ -48,7 +48,7 @@ public partial class MenuManager
     public PlayerRecords? Records => lobby.MatchEntry.Records;
 
     /// <summary>
-    /// Whether the player was in this match before. The match then first fast-forwards to the present.
+    /// Whether the player was in this match before. If so, the match first fast-forwards to the present.
     /// </summary>
     public bool IsReturning => lobby.MatchEntry.IsReturning;
 
@@ -69,7 +69,7 @@ public partial class MenuManager
         _ => MenuPage.Home
     };
 
-    /// <summary>Whether the player is entering a room. All other input is blocked then.</summary>
+    /// <summary>Whether the player is entering a room. In that case, all input is blocked.</summary>
     public bool IsConnecting =>
         lobby is { State: LobbyState.Team or LobbyState.CustomRoom or LobbyState.List, Navigator.HasArrived: false };
 
@@ -117,12 +117,12 @@ public partial class MenuManager
     internal void NotifyChanged() => Changed?.Invoke();
 
     /// <summary>
-    /// Hides the menu below a match. Until the match ends, it opens nothing and takes no input. Code that must continue
-    /// is called by <see cref="App.Scheduler"/>.
+    /// Hides the menu below a match. Until the match ends, the menu opens no panels and takes no input. Code that must
+    /// run during the match uses <see cref="App.Scheduler"/>.
     /// </summary>
     internal void HideBehindMatch()
     {
-        Panel.CloseAll(Scene);  // so no text field takes the match's keys, and no dialog appears after it
+        Panel.CloseAll(Scene);  // so no text field takes the match's keys, and no dialog reappears after the match
         Scene.Root.Visible = false;
         MessagesUI = null;                                      // messages wait for the next menu
         NotifyChanged();
@@ -141,8 +141,8 @@ public partial class MenuManager
     public void NoviceGuidance() => StartMode(MatchModeType.NoviceGuidance);
 
     /// <summary>
-    /// Starts a mode when the server has confirmed that the player can search. Practice needs no confirmation. The tap
-    /// is ignored if the player has opened another page in the meantime, and in galleries.
+    /// Starts a mode when the server has confirmed that the player can search. Practice needs no confirmation. The mode
+    /// doesn't start if the player has opened another page in the meantime, nor in the gallery.
     /// </summary>
     void StartMode(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
@@ -197,7 +197,7 @@ public partial class MenuManager
     }
 
     /// <summary>
-    /// Tells players before their first ladder search on this device that it takes longer than others.
+    /// Before a player's first ladder search on this device, tells them that it takes longer than in other modes.
     /// </summary>
     void ExplainLongSearch()
     {
@@ -271,7 +271,7 @@ public partial class MenuManager
     public void ChangeCloneState() => lobby.Rooms.Flip(RoomProperties.AreClones, RoomProperties.HasBots);
 
     /// <summary>
-    /// Raised when the host starts a room that isn't full, with the action that starts its match anyway.
+    /// Raised when the host wants to start a match in a room that isn't full. The parameter starts the match.
     /// </summary>
     public event Action<Action>? IncompleteStartRequested;
 

@@ -30,7 +30,8 @@ public sealed class ModeAccess(GameLobby lobby)
     }
 
     /// <summary>
-    /// Shows the player's suspension. It may be new, because their last match was called off after they had left it.
+    /// Loads and shows the player's suspension. The client may not know it, because a match can be called off after the
+    /// player has left it.
     /// </summary>
     public async Task ShowSuspension()
     {

@@ -7,8 +7,8 @@ namespace Velmora.Client.Lobby;
 
 /// <summary>
 /// Sends the player's choices to a match: whether they are ready, and their hero with skin and heirlooms. Each choice
-/// is shown at once. When the match has received it, the match's record counts, because it never gives one hero to two
-/// team mates.
+/// is shown at once. When the match has received the choice, the match's record replaces it. The two can differ,
+/// because the match never gives one hero to two team mates.
 /// </summary>
 /// <param name="isKnown">whether a server already knows the player, so that only their choices are sent</param>
 public sealed class PlayerRecords(Session session, Preferences preferences, bool isKnown = false)

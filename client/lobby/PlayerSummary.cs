@@ -6,7 +6,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The player's part of the home screen: name, level, credit score, and red dots for news.</summary>
+/// <summary>The player's part of the home screen: name, level, credit score, and red dots for unread items.</summary>
 public sealed class PlayerSummary(Node home) : Component
 {
     const float BarWidth = 176, EndWidth = 10;
@@ -31,7 +31,7 @@ public sealed class PlayerSummary(Node home) : Component
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
         creditScoreTxt = home.Find<Widget>("creditScoreTxt");
         creditScoreTxt.Attach(new Tooltip(home.Find("creditScoreRuleDetail")));
-        // The components that own these dots show them later.
+        // Other components show these dots when their data have been loaded.
         foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
         monthlyCard = home.Find("monthlyCard");
@@ -81,8 +81,8 @@ public sealed class PlayerSummary(Node home) : Component
     }
 
     /// <summary>
-    /// Loads the player's data and shows each part when it arrives. If the home screen has closed by then, the data are
-    /// kept and no widget changes.
+    /// Loads the player's data and shows each part when it arrives. Data that arrive after the home screen has closed
+    /// are stored, but not shown.
     /// </summary>
     async Task InitUserInfo()
     {

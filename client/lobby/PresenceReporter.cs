@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The status that friends see. It follows from what the player is doing now, and is sent whenever it changes,
-/// so friends can invite a player exactly when the player would notice.
+/// Reports the player's status to friends whenever it changes. The status allows invitations only while the player
+/// would notice them.
 /// </summary>
 public sealed class PresenceReporter(GameLobby lobby)
 {
@@ -24,8 +24,8 @@ public sealed class PresenceReporter(GameLobby lobby)
     string? Now => lobby.State switch
     {
         LobbyState.Match when RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished => "结算中",
-        // Friends' clients expect these words, although "排位" (ranked) stands for all modes except ranked. They show
-        // both in the same way.
+        // Friends' clients expect these two words, and show both as a match. "排位" means "ranked", but stands for all
+        // modes except ranked matches.
         LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + GetStartTime(match),
         LobbyState.Search => "匹配中",
         _ when !IsFree => "忙碌",

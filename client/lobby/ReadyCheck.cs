@@ -45,7 +45,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     /// <summary>Whether this player was the one who refused or didn't confirm.</summary>
     public bool HasCausedCancellation { get; private set; }
 
-    /// <summary>The seats of one team, then those of the other.</summary>
+    /// <summary>The seats of both teams, one team after the other.</summary>
     public Seat[] Seats { get; } = new Seat[2 * TeamSize];
 
     RuntimePlayer? OwnRecord => session.LocalSlots.Count == 0 ? null : Frame.GetPlayerData(session.LocalSlots[0]);
@@ -57,7 +57,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         lobby.Records?.Confirm();
     }
 
-    /// <summary>Refuses the match, so that the others don't have to wait until time is up.</summary>
+    /// <summary>Refuses the match, so that the other players don't have to wait until time is up.</summary>
     public void Refuse()
     {
         if (!CanConfirm) return;
@@ -107,7 +107,9 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         return -1;
     }
 
-    /// <summary>Leaves the match. Called once, because the scene may take a moment to end.</summary>
+    /// <summary>
+    /// Leaves the match. Sets <see cref="IsOver"/>, which prevents a second call while the scene is ending.
+    /// </summary>
     void Leave()
     {
         IsOver = true;

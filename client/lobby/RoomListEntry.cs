@@ -12,7 +12,8 @@ public readonly record struct RoomListEntry(string Room, int Number, string? Nam
     public bool IsRunning => Since > 0;
 
     /// <summary>
-    /// Rooms that players can enter come first, the newest at the top. Rooms with a running match follow.
+    /// Returns the rows of the list. Rooms that players can enter come first, the newest at the top. Rooms with a
+    /// running match follow.
     /// </summary>
     public static List<RoomListEntry> Of(IEnumerable<RoomEntry> rooms)
     {

@@ -3,7 +3,7 @@ using Velmora.Screen.Text;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The chat of a room. The room stores the latest messages, so players who were offline receive them later.
+/// The chat of a room. The room stores the latest messages, so players receive them even if they were offline.
 /// </summary>
 public sealed class RoomMessages(GameLobby lobby)
 {
@@ -40,7 +40,7 @@ public sealed class RoomMessages(GameLobby lobby)
             if (message.UserId == UserManager.Instance.ObjectId) unsent.Remove(message.Text);
             if (string.IsNullOrWhiteSpace(message.Text)) continue;
             if (message.Key == PlayerProperties.ChatText.Name) Show(message, room.FindPlayer(message.UserId));
-            // Why an earlier search has ended no longer matters to a newcomer.
+            // Players who have just entered don't need to know why an earlier search has ended.
             else if (!isFirst || lobby.State is LobbyState.Search) lobby.Team.ReportSearchObstacle(message.Text);
         }
     }

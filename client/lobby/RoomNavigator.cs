@@ -4,10 +4,11 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Brings the player to the room that belongs to the lobby's state. It connects, finds the room, returns after a lost
-/// connection, and leaves every other room, even if the server let the player in too late. It repeats whatever fails.
+/// Brings the player to the room that belongs to the lobby's state. It connects, finds the room, and returns there
+/// after a lost connection. It leaves every other room, for example if the server's response came after the state had
+/// changed. It repeats requests that fail.
 /// </summary>
-/// <param name="seek">looks for the state's room for the first time</param>
+/// <param name="seek">requests the state's room if the player has no place in a room</param>
 /// <param name="refused">called with the reason when the player can't enter</param>
 public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> seek,
     Action<string> refused)
@@ -16,8 +17,8 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     const float RetryDelay = 1, OfflineAfter = 3;
 
     /// <summary>
-    /// Maximum attempts to return to a room while its server hasn't noticed yet that the player's old connection is
-    /// broken.
+    /// Maximum attempts to return to a room. The first ones fail until the server notices that the player's old
+    /// connection is broken.
     /// </summary>
     const int MaxAttempts = 20;
 
@@ -32,7 +33,10 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     public RoomMembership? Here { get; set; }
 
-    /// <summary>The last match that the player has entered. They can only leave a match that they know.</summary>
+    /// <summary>
+    /// The last match that the player has entered. If the room has started a later match, the player can't leave the
+    /// room, and enters that match instead.
+    /// </summary>
     public string KnownMatch { get; set; } = "";
 
     /// <summary>Whether the player already had a place in the room when they last entered it.</summary>
@@ -43,7 +47,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     string Place => state().DestinationKey;
 
     /// <summary>
-    /// Whether the player has a place where the state wants them. It stays true while the connection is broken.
+    /// Whether the player has a place in the room of the current state. Stays true while the connection is broken.
     /// </summary>
     public bool HasArrived => Here?.For == Place || IsListing;
     bool IsListing => state() is LobbyState.List && Client is { InLobby: true };
@@ -92,7 +96,10 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     /// <summary>Continues at once, because the delay is only meant for failed attempts.</summary>
     public void OnConnected() => wait = 0;
 
-    /// <summary>If the player has a place in a room, returns there first, even if only to leave it properly.</summary>
+    /// <summary>
+    /// Returns to the room in which the player has a place, even if only to leave it properly. If the player has none,
+    /// requests the room of the current state.
+    /// </summary>
     void GoToRoom(RoomClient client)
     {
         wait = RetryDelay;
@@ -142,7 +149,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         _ => ErrorTexts.GetMessage((int)code)
     };
 
-    /// <summary>Handles a lost connection. If connecting again can't help, the player is told.</summary>
+    /// <summary>Handles a lost connection. If connecting again would fail, too, shows a message.</summary>
     public void OnDisconnected(DisconnectCause cause)
     {
         Log.Message("Disconnected:" + cause);
@@ -167,8 +174,8 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     }
 
     /// <summary>
-    /// Returns what the player was doing when the client exited; null if nobody waits for them any more. Only a match
-    /// waits longer than a minute.
+    /// Returns the saved state of the lobby; null if it is too old to return to. A match waits for the player for an
+    /// hour, a room for a minute.
     /// </summary>
     public static (LobbyState, RoomMembership)? Recall(Screen.Storage.Preferences preferences)
     {

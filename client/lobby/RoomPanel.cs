@@ -15,7 +15,7 @@ public sealed class RoomPanel() : Panel("room")
         start = null!, modeTxt = null!;
     [Id("switch")] readonly Widget change = null!;
 
-    /// <summary>The seats of spectators. All but two players of a room can be spectators.</summary>
+    /// <summary>The seats of spectators: enough for all members of a room except two players.</summary>
     Widget[] watchers = [];
     Place[][] benches = [];
     MenuManager lobby = null!;
@@ -78,7 +78,7 @@ public sealed class RoomPanel() : Panel("room")
         modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
-        // Before the room has assigned the host to a team, it would refuse to start because nobody plays.
+        // A match can't start without players, so the button appears when the room has assigned the host to a side.
         start.Visible = isMaster && !properties.Get(RoomProperties.HasStarted)
             && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
         Switch(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");

@@ -40,7 +40,7 @@ public sealed class RoomView()
         if (lobby.Team is { isMatching: true }) return;
         base.Close();
         lobby.Leave();
-        // Go one step back, even if the player came here straight from a match.
+        // Open the page for choosing a mode, even if the player has come directly from a match.
         if (lobby.modeType == MatchModeType.Qualifying) GetOrCreate<QualifyingView>(Scene).Open();
         else GetOrCreate<ModeView>(Scene).Open();
     }

@@ -4,7 +4,7 @@ namespace Velmora.Client.Lobby;
 
 /// <summary>
 /// The search for a match, as the client shows it. The server finds the other players and decides when the match
-/// starts. Meanwhile the player waits in the team room, and learns there what has happened.
+/// starts. The player waits in the team room, whose properties report the progress.
 /// </summary>
 public sealed class SearchProgress(GameLobby lobby)
 {

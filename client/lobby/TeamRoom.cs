@@ -28,7 +28,7 @@ public sealed class TeamRoom(GameLobby lobby)
     [PartnerApi] public bool IsTeamMatching => Party is { IsTeam: true };
 
     /// <summary>
-    /// Friends who weren't ready for the last match. The room is told to remove them as soon as the player is there.
+    /// Friends who weren't ready for the last match. When the player has returned to the room, it removes them.
     /// </summary>
     string[] late = [];
 
@@ -51,7 +51,7 @@ public sealed class TeamRoom(GameLobby lobby)
         Array.Clear(Seats);
     }
 
-    /// <summary>Forgets whom the player wanted to invite to the last room, or to send away from it.</summary>
+    /// <summary>Forgets which friends the player wanted to invite to the last room or remove from it.</summary>
     public void Forget() => (PendingInvitee, late) = (null, []);
 
     /// <summary>Stores which friends must leave the room to which the player returns.</summary>
@@ -123,7 +123,7 @@ public sealed class TeamRoom(GameLobby lobby)
     public bool IsLeader => MenuManager.IsMaster && lobby.State is LobbyState.Team;
     public bool CanStart => IsLeader && !UIMain.Client!.CurrentRoom!.Players.Any(IsStillPlaying);
 
-    /// <summary>Returns whether a friend hasn't returned from the last match, and may still do so.</summary>
+    /// <summary>Returns whether a friend is online but hasn't returned from the last match.</summary>
     static bool IsStillPlaying(RoomPlayer player) =>
         !player.IsInactive && RoomProperties.IsPlaying(UIMain.Client!.CurrentRoom!.Properties, player.UserId);
 
@@ -159,7 +159,9 @@ public sealed class TeamRoom(GameLobby lobby)
         if (lobby.RequireRoom() is { } room && CanStart) StartSearch(room);
     }
 
-    /// <summary>Asks the room for a search. The number keeps a repeated request from starting another one.</summary>
+    /// <summary>
+    /// Asks the room for a search. Because of the number, a repeated request doesn't start another search.
+    /// </summary>
     public static void StartSearch(Online.Room room) =>
         room.SetProperties(new() { { RoomProperties.IsSearching, true },
             { RoomProperties.SearchNumber, room.Properties.Get(RoomProperties.SearchNumber) } });
@@ -220,7 +222,7 @@ public sealed class TeamRoom(GameLobby lobby)
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
         if (lobby.Navigator is not { HasArrived: true, Here.Room: var room }) return true;
         string id = friend.User.Id;
-        // Repeated in OnJoined if the client is offline.
+        // If the client is offline, OnJoined sends this later.
         lobby.Navigator.Room?.SetProperties(new() { { RoomProperties.Invited, [id] } });
         invitations.Remove(id);
         invitations[id] = new(new(room, id, (int)lobby.Mode, ++invitationCount), lobby.App!.Time);

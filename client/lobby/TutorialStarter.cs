@@ -4,8 +4,8 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Takes new players from the start screen straight into the tutorial match. When they return, they get their
-/// first reward, and the teacher shows them where the next match begins.
+/// Starts the tutorial match for new players as soon as the menu opens. When they return, they get their first
+/// reward, and the teacher shows them where to start the next match.
 /// </summary>
 sealed class TutorialStarter : Component
 {
@@ -14,12 +14,12 @@ sealed class TutorialStarter : Component
     static readonly PerGame<bool> current = new();
 
     /// <summary>
-    /// Whether the tutorial may start by itself. It does so once per run, so players who leave
-    /// it aren't sent back at once, and never in scripted runs.
+    /// Whether the tutorial may start by itself. It does so only once per start of the client, so that players can
+    /// leave it. With a script, it never does.
     /// </summary>
     public static bool IsOffered { get => current.Value; set => current.Value = value; }
 
-    /// <summary>Whether the tutorial match is about to start. The player can't go anywhere else then.</summary>
+    /// <summary>Whether the tutorial match is about to start. The player can't start another match then.</summary>
     public bool IsComing { get; private set; }
 
     Action? play;
@@ -32,8 +32,8 @@ sealed class TutorialStarter : Component
             UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
 
     /// <summary>
-    /// Shows where the next match begins. The player's rewards come first. Without a server there are none, so the wait
-    /// is limited.
+    /// Shows where to start the next match, after the player has seen their rewards. Without a server there are no
+    /// rewards, so the wait is limited.
     /// </summary>
     void ShowTheWay(float time)
     {
@@ -54,9 +54,9 @@ sealed class TutorialStarter : Component
     }
 
     /// <summary>
-    /// Runs the action behind "Play", unless the tutorial has to come first. To know that, it waits until the account
-    /// has been loaded. There is no wait if this device remembers that the tutorial was completed, or if the client is
-    /// offline.
+    /// Runs the action of the play button, unless the tutorial must come first. Waits until the account has been
+    /// loaded, because only the account says whether the tutorial is complete. Doesn't wait if this device remembers
+    /// that it is complete, or if the client is offline.
     /// </summary>
     public void RunAfterTutorial(Action match)
     {

@@ -1,6 +1,6 @@
 namespace Velmora.Client;
 
-/// <summary>The connection to the room service. It outlives the menu, because a match needs it, too.</summary>
+/// <summary>The connection to the room service. It stays open when the menu closes, because matches need it.</summary>
 public static class UIMain
 {
     static readonly PerGame<RoomClient?> client = new();

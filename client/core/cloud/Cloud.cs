@@ -11,7 +11,7 @@ public static class Cloud
     static readonly PerGame<Connection?> connection = new();
     static readonly PerGame<Task<VelmoraServer>?> current = new();
 
-    /// <summary>Whether the client plays on a server of its own, which runs in this process.</summary>
+    /// <summary>Whether the server runs in this process, so that only this player can use it.</summary>
     public static bool HasOwnServer => current.Value != null;
 
     public static Connection Connection
@@ -34,9 +34,8 @@ public static class Cloud
     public static double UnansweredSeconds => connection.Value?.TimeWithoutResponse.TotalSeconds ?? 0;
 
     /// <summary>
-    /// Connects to the given servers or, without any, to those of this edition. If the edition has none either, a
-    /// server starts in this process and stores everything in a file. Returns at once: requests wait until a server can
-    /// respond.
+    /// Connects to these servers; null for the servers of this edition. If the edition has none, a server starts in
+    /// this process and stores everything in a file. Returns at once: requests wait until a server can respond.
     /// </summary>
     /// <param name="quiet">completes when the processor has time to start a server</param>
     public static void Open(Uri[]? servers, Task quiet)
@@ -68,7 +67,7 @@ public static class Cloud
     }
 
     /// <summary>
-    /// Delivers the last changes, if that is possible quickly, and disconnects. Called when the client exits.
+    /// Sends the last changes for up to <see cref="closeTimeout"/>, then disconnects. Called when the client exits.
     /// </summary>
     public static void Close()
     {
@@ -103,8 +102,8 @@ public static class Cloud
     public static Edition Edition { get => edition.Value; set => edition.Value = value; }
 
     /// <summary>
-    /// Runs an action that no player has started, and logs its failure. For actions that players
-    /// start, use <see cref="PressHandler"/> or the <see cref="Outbox"/>.
+    /// Runs an action and logs its failure. For actions that a player has started, use <see cref="PressHandler"/> or
+    /// the <see cref="Outbox"/> instead, which report failures to the player.
     /// </summary>
     public static async Task RunAndLogErrors(Func<Task> change)
     {
@@ -114,8 +113,7 @@ public static class Cloud
     }
 
     /// <summary>
-    /// Sends a request. If the server refuses it, the refusal is logged and the result is null; the caller decides what
-    /// that means.
+    /// Sends a request. If the server refuses it or doesn't respond, logs the error and returns the default value.
     /// </summary>
     public static async Task<T?> OrDefault<T>(Func<Task<T>> request)
     {

@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Detects within three seconds that the client is offline, on every screen. The server sends a heartbeat each second;
-/// if none arrives, the client sends a request. A match has a connection of its own, which is monitored as well.
+/// Detects within three seconds that the client is offline, on every screen. The server sends a heartbeat each second.
+/// If none arrives, the client sends a request. Matches have a separate connection, which is monitored, too.
 /// </summary>
 public sealed class ConnectivityMonitor
 {

@@ -5,18 +5,18 @@ public sealed partial class TapCloud
     readonly Dictionary<string, int> handedOut = [];
 
     /// <summary>
-    /// Returns how many of this product have arrived since the client started. This tells players that their purchase
-    /// is there.
+    /// Returns how many of this product the player has received since the client started. The shop compares two results
+    /// to see whether a purchase has arrived.
     /// </summary>
     public int CountDelivered(string key) => handedOut.GetValueOrDefault(key);
 
     /// <summary>
-    /// Collects everything that was paid for and hasn't arrived. The server keeps a receipt for each payment and uses
-    /// it up as it hands out the product. So it doesn't matter who calls this, how often, or at what point the client
-    /// stopped before.
+    /// Collects all products that the player has paid for but not received. The server hands out one product for each
+    /// payment, so repeated calls do no harm, even after the client has crashed.
     /// </summary>
     /// <returns>
-    /// what is still due, such as a pack whose contents the player has to choose; null if that is unknown
+    /// the products that the server couldn't hand out, such as a pack whose contents the player must choose; null if
+    /// the client doesn't know them
     /// </returns>
     public async Task<List<string>?> CollectPaid()
     {

@@ -5,15 +5,15 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A collection for the player who is signed in, stored on this device because the server doesn't have it yet. It
-/// survives a restart.
+/// A collection of the signed-in player that the server doesn't have yet. This device stores it, so it survives a
+/// restart.
 /// </summary>
 sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
 {
     T? value;
     string key = "";
 
-    /// <summary>The collection of the player who is signed in now.</summary>
+    /// <summary>The collection of the signed-in player.</summary>
     public T Value
     {
         get
@@ -32,7 +32,7 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
         try { return stored == "" ? null : JsonSerializer.Deserialize<T>(stored); }
         catch (JsonException error)
         {
-            Engine.Log.Error($"Unsent data of another version are ignored: {error.Message}\n{stored}");
+            Engine.Log.Error($"Ignored unsent data that another version has saved: {error.Message}\n{stored}");
             return null;
         }
     }
@@ -42,10 +42,11 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
         if (DeviceStorage.Device is not { } preferences) return;
         if (Value.Count == 0) preferences.Delete(key);
         else preferences.SetText(key, JsonSerializer.Serialize(value));
-        // At once, because the client may exit at any moment.
+        // Write the file at once, because the client may exit at any moment.
         preferences.Save();
     }
 
+    /// <summary>Forgets the collection in memory. The stored one stays on this device.</summary>
     public void Clear() => value = null;
 }
 

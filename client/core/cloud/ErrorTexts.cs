@@ -1,9 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The messages that players read when the server refuses their action. A test checks that every refusal has one.
-/// Purchases, rewards and other things that a player asked for have more specific messages in
-/// <see cref="FailureTexts"/>.
+/// The messages that players read when the server refuses their action. A test checks that every error code has one.
+/// Purchases and rewards have more specific messages in <see cref="FailureTexts"/>.
 /// </summary>
 public static class ErrorTexts
 {
@@ -33,7 +32,7 @@ public static class ErrorTexts
 
     public static string GetMessage(int code) => Messages.GetValueOrDefault(code, IsBusy);
 
-    /// <summary>Returns what players can do if signing in has failed; null if only time helps.</summary>
+    /// <summary>Returns what players can do if signing in has failed; null if they can only wait.</summary>
     public static string? GetLoginProblem(Exception error) => error switch
     {
         CloudException { Code: CloudError.WrongHostName } => OtherName,
@@ -56,8 +55,8 @@ public static class ErrorTexts
 }
 
 /// <summary>
-/// Something that players ask for, with a message for each way in which it can fail. Null stands for a message that the
-/// situation has changed.
+/// The messages for a purchase or another action that has failed, by reason. If a message is null, players read that
+/// the situation has changed.
 /// </summary>
 /// <param name="Refused">for all reasons that players can't influence</param>
 /// <param name="AlreadyDone">the player already has it</param>

@@ -12,7 +12,7 @@ sealed class HeldRow(string className)
     public string Class => className;
 
     /// <summary>
-    /// Other players' rows of this class. The server doesn't send them by itself, so each use requests them.
+    /// Other players' rows of this class. The server sends them only on request.
     /// </summary>
     public PlayersRows Others { get; } = new(className);
 
@@ -20,7 +20,7 @@ sealed class HeldRow(string className)
     public UnsyncedFields UnsyncedSettings => field ??= new(this);
 
     /// <summary>
-    /// Saves settings by a special request; null if clients may write rows of this class directly.
+    /// Sends changed settings by a special request; null if clients may write rows of this class directly.
     /// </summary>
     public Func<Fields, Task>? SendSettings { get; init; }
 
@@ -66,14 +66,14 @@ sealed class HeldRow(string className)
     /// Applies the response to a request for this row, unless another version has arrived since the request. The
     /// response may be older than the current version if the server's database was restored from a backup.
     /// </summary>
-    /// <param name="before">the version that was held at the request</param>
+    /// <param name="before">the newest version at the time of the request</param>
     public void Apply(Row? row, Row? before)
     {
         if (Latest == before) Replace(row);
         else if (row != null) Apply(row);
     }
 
-    /// <summary>Replaces the held version.</summary>
+    /// <summary>Makes this the newest version, even if it is older than <see cref="Latest"/>.</summary>
     public void Replace(Row? row)
     {
         (Latest, IsKnown) = (row, true);
@@ -82,7 +82,7 @@ sealed class HeldRow(string className)
     }
 
     /// <summary>
-    /// Requests the row. That is only necessary before all rows have been loaded, or if a change may have been missed.
+    /// Requests the row. Necessary only before all rows have been loaded, or if the client may have missed a change.
     /// </summary>
     public async Task<Row?> Request()
     {
@@ -107,7 +107,7 @@ sealed class HeldRow(string className)
     /// <summary>Completes when all changes requested so far have their responses.</summary>
     public Task Settled => lastChange;
 
-    /// <summary>Runs the changes of a class one after the other, in the order of the calls.</summary>
+    /// <summary>Runs changes of this row one after the other, in the order of the calls.</summary>
     public async Task<T> RunInOrder<T>(Func<Task<T>> change)
     {
         var before = lastChange;

@@ -1,11 +1,12 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Asks players whether their server has moved to this address. This server doesn't know the device, which has accounts
-/// at other servers. Until the player answers, no key is tried and no account is created.
+/// Asks players whether their server has moved to this address. It appears if this server knows none of the device's
+/// accounts. Until the player answers, the client tries no other key and creates no account.
 /// </summary>
 /// <param name="elsewhere">
-/// the addresses of those servers; empty if the device has an account for this server, but the server doesn't know it
+/// the addresses of the servers where the device has accounts; empty if it has one for this server, but the server
+/// doesn't know it
 /// </param>
 public sealed class MoveQuestion(string[] elsewhere)
 {
@@ -20,7 +21,7 @@ public sealed class MoveQuestion(string[] elsewhere)
         const string fresh = "从头开始";
         if (elsewhere.Length == 0 || Cloud.HasOwnServer)
         {
-            // The other account stays where it is, so starting here loses nothing.
+            // Starting from scratch loses nothing here, because the player's other account remains.
             var question = elsewhere.Length == 0 ? "这个服务器不认识你的账号，要从头开始吗"
                 : new LocalizedText("你的账号在{0}，这个游戏现在不连那里。要在这里从头开始吗", Places);
             popUp.ShowPopUp("提示", question, fresh, "退出游戏", () => answer.TrySetResult(false), quit, closed);

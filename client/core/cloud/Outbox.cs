@@ -3,8 +3,8 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Delivers changes whose result the player doesn't wait for. They stay on this device until the server has them, even
-/// if the connection breaks, the scene closes or the client restarts, and each is applied only once.
+/// Sends changes in the background. This device stores each change until the server has received it, even if the
+/// connection breaks, the scene closes or the client restarts. The server applies each change only once.
 /// <code>
 /// Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
 /// </code>
@@ -102,7 +102,7 @@ public sealed class Outbox
     void End(PostedChange posted, Response response)
     {
         int removed = kept.Value.RemoveAll(waiting => waiting.Number == posted.Number);
-        if (removed == 0) return;               // the player has signed out: the change waits in their own outbox
+        if (removed == 0) return;               // the player has signed out; their outbox keeps the change
         kept.Save();
         Completed?.Invoke(posted, response);
         if (arrivalCallbacks.Remove(posted.Number, out var arrived) && response.Code == 0) arrived();

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Other players' rows of a class with one row per player. Lists ask for their players one by one;
-/// all that are asked for at the same moment share a request.
+/// Other players' rows of a class with one row per player. Lists look up their players one by one. All lookups at the
+/// same moment share a request.
 /// </summary>
 sealed class PlayersRows(string className)
 {

@@ -4,15 +4,14 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The secrets of this device, such as account keys and platform tokens. Nobody can restore a lost key, so there are
-/// two
-/// files with the same content. If one is damaged, it is written again.
+/// two files with the same content. If one is damaged, it is restored from the other.
 /// </summary>
 public sealed class Secrets(string? file = null)
 {
     readonly string file = file ?? UserFolder.Combine("secrets.json");
     Preferences[]? files;
 
-    /// <summary>Both files, once they have been read. Until then, each use tries again.</summary>
+    /// <summary>Both files. If reading them fails, the next use tries again.</summary>
     Preferences[] Files => files ??= Read();
 
     /// <summary>The secret with this name; null if there is none.</summary>
@@ -33,7 +32,7 @@ public sealed class Secrets(string? file = null)
     /// <summary>Why the latest secrets will be lost when the client exits; null if they are on the disk.</summary>
     public string? SaveError => files is [{ SaveError: { } error }, { SaveError: not null }] ? error : null;
 
-    /// <summary>Tries again to save what couldn't be saved.</summary>
+    /// <summary>Writes all secrets that aren't on the disk yet.</summary>
     public void Save()
     {
         foreach (var copy in files ?? []) copy.Save();

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Signs in and out. The device has a key for each account that it has used, and tries the last one first. A key is
-/// only used at the server where it was created, because another server could pass the signature on to that one. For
-/// accounts on this machine, see <see cref="IsOfThisMachine"/>.
+/// Signs in and out. The device has a key for each account that it has used, and tries the last one first. It uses a
+/// key only at the server where the key was created. Any other server could forward the signature to that server, and
+/// sign in as the player. For accounts on this machine, see <see cref="IsOfThisMachine"/>.
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
@@ -19,7 +19,7 @@ public sealed class SignIn(Secrets secrets)
     static UserManager CurrentUser => UserManager.Instance;
     static CloudException SignedOut => new(CloudError.NotSignedIn, "the player has signed out");
 
-    /// <summary>The longest wait at sign-out for the player's last changes.</summary>
+    /// <summary>The longest time for which a sign-out waits for the player's last changes.</summary>
     public TimeSpan SignOutTimeout { get; set; } = TimeSpan.FromSeconds(3);
 
     /// <summary>
@@ -36,7 +36,8 @@ public sealed class SignIn(Secrets secrets)
     public MoveQuestion? MoveQuestion { get; private set; }
 
     /// <summary>
-    /// The answer to that question: whether the player keeps their account. Stored until they are signed in.
+    /// The answer to <see cref="MoveQuestion"/>: whether the player keeps their account. Null before the answer and
+    /// after sign-in.
     /// </summary>
     bool? keepsAccount;
 
@@ -80,7 +81,7 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>Signs in with an account of this device. Returns false if this server knows none of them.</summary>
     /// <param name="isTestUser">whether to use the account of a build for testers, which other builds ignore</param>
     /// <param name="hasMoved">
-    /// whether to try accounts of other servers, too, because the player has said that one of those has moved here
+    /// whether to try accounts of other servers, too, because the player has said that their server has moved here
     /// </param>
     public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false, bool hasMoved = false)
     {
@@ -117,8 +118,8 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>
-    /// Returns the names of the account's server at the last sign-in. If they weren't stored, the result is empty, and
-    /// it may be any server.
+    /// Returns the names that the account's server had at the last sign-in. Empty if none were stored: the account may
+    /// belong to any server then.
     /// </summary>
     string[] HomesOf(string account) => secrets[At + account]?.Split(',') ?? [];
 
@@ -129,9 +130,9 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>
-    /// Returns whether the account belongs to a server on this machine. That may be the connected one, if its operator
-    /// has used "localhost" before. Its key can safely be tried at any server: the signature includes the server's
-    /// address, so it is invalid at "localhost".
+    /// Returns whether the account was used at "localhost". That server may have another address now, so the client
+    /// tries the key at every server. This is safe: a signature includes the server's address, so it is invalid at
+    /// "localhost".
     /// </summary>
     bool IsOfThisMachine(string account) => HomesOf(account).Contains(LocalServerName);
 
@@ -161,7 +162,7 @@ public sealed class SignIn(Secrets secrets)
         [.. (await Cloud.Connection.Servers).Select(static server =>
             server.IsLoopback ? LocalServerName : server.Authority)];
 
-    /// <summary>Runs one sign-in after the other. Players who sign out before the response stay signed out.</summary>
+    /// <summary>Runs one sign-in at a time. Players who sign out before the response stay signed out.</summary>
     async Task<T> RunSignIn<T>(Func<Task<T>> signIn)
     {
         await entering.WaitAsync();
@@ -232,7 +233,7 @@ public sealed class SignIn(Secrets secrets)
         if (IsSignedOut) throw SignedOut;
     }
 
-    /// <summary>Signs out. The last changes still arrive if the server responds soon.</summary>
+    /// <summary>Sends the player's last changes for up to <see cref="SignOutTimeout"/>, then signs out.</summary>
     /// <param name="otherTask">another task to wait for</param>
     public Task SignOut(Task? otherTask = null)
     {
@@ -257,7 +258,7 @@ public sealed class SignIn(Secrets secrets)
         CurrentUser.avatarSprites.Clear();
         CurrentUser.TapAuthAccessToken = CurrentUser.TapAuthMacKey = CurrentUser.TapAuthOpenid = "";
         CurrentUser.isTestUsers = false;
-        TapDataStorage.Instance.ClearMemoryData();                  // also what has arrived while signing out
+        TapDataStorage.Instance.ClearMemoryData();                  // also rows that have arrived during the sign-out
         CurrentUser.Chat = null;
         CurrentUser.CurrentUser = null;
         CurrentUser.ObjectId = "";

@@ -31,7 +31,7 @@ public sealed class TapGiftPack : Component
     }
 }
 
-// The responses, with the names that the service has given them.
+// The types below have the names of the gift service's responses.
 
 public sealed class GiftPackageSuccessData
 {

@@ -3,7 +3,9 @@ namespace Velmora.Client.Core;
 /// <summary>The rankings of the ladder.</summary>
 public sealed class TapLeaderboard
 {
-    /// <summary>The ladder score with which each player starts. The board only counts the changes since then.</summary>
+    /// <summary>
+    /// The ladder score with which each player starts. Leaderboard entries don't include it: add it to their values.
+    /// </summary>
     public const int FirstScore = 400;
 
     static readonly PerGame<TapLeaderboard> instance = new(static () => new());

@@ -4,19 +4,20 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// Settings in one of the player's rows that the server hasn't received yet. They apply at once, and this device stores
-/// them until they have been sent. If another device has changed the same field in the meantime, its value wins.
+/// them until they have been sent. If another device changes a field first, the other device's value wins.
 /// </summary>
 sealed class UnsyncedFields(HeldRow row)
 {
-    /// <param name="Had">the value before</param>
-    /// <param name="IsBlind">whether that value wasn't known yet</param>
+    /// <param name="Had">the server's value when the player changed the field</param>
+    /// <param name="Wanted">the player's value</param>
+    /// <param name="IsBlind">whether the server's value wasn't known at that time</param>
     internal sealed record UnsyncedField(JsonElement? Had, JsonElement Wanted, bool IsBlind = false);
 
     /// <summary>The fields that are stored on this device, by name.</summary>
     readonly DeviceStorage<Dictionary<string, UnsyncedField>> kept = new("unheard-" + row.Class);
     Dictionary<string, UnsyncedField>? repeated;
 
-    /// <summary>Settings that were changed while the player was still being signed in.</summary>
+    /// <summary>Settings that the player has changed before the sign-in was complete.</summary>
     readonly Dictionary<string, UnsyncedField> early = [];
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
@@ -45,7 +46,7 @@ sealed class UnsyncedFields(HeldRow row)
         return Send(fields);
     }
 
-    /// <summary>Sends what the server hasn't received. The row has just come from the server.</summary>
+    /// <summary>Sends the fields that the server hasn't received. Call this when the row has been loaded.</summary>
     public Task Sync()
     {
         foreach (var (field, choice) in Unsynced)
@@ -90,7 +91,7 @@ sealed class UnsyncedFields(HeldRow row)
             foreach (var (field, sent) in fields)
             {
                 if (!mine.TryGetValue(field, out var choice)) continue;
-                // If it isn't the same, the player has changed it again in the meantime.
+                // If the values differ, the player has changed the setting again since it was sent.
                 if (IsSame(choice.Wanted, sent)) mine.Remove(field);
                 else mine[field] = choice with { Had = sent };
             }

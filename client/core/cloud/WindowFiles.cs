@@ -31,13 +31,13 @@ public sealed class WindowFiles : IDisposable
                 return;
             }
             catch (IOException) when (File.Exists(path)) { }                    // another window uses this number
-            // The disk is full or read-only. The player still gets their own files.
+            // The disk is full or read-only, so there is no lock. The window uses the files of this number.
             catch (Exception error) when (error is IOException or UnauthorizedAccessException) { return; }
         }
     }
 
     /// <summary>
-    /// Whether another window was open before this one. This device's usual player is signed in there.
+    /// Whether another window was open before this one. This device's usual player is signed in in that window.
     /// </summary>
     public bool IsBesideAnother => suffix != "";
 
@@ -58,7 +58,7 @@ public sealed class WindowFiles : IDisposable
         {
             if (!File.Exists(file) && File.Exists(first)) File.Copy(first, file);
         }
-        catch (Exception error) when (error is IOException or UnauthorizedAccessException) { }  // then without a copy
+        catch (Exception error) when (error is IOException or UnauthorizedAccessException) { }  // use the defaults
         return new(file);
     }
 }

@@ -21,7 +21,7 @@ public sealed class UEventListener
 {
     public delegate void EventListenerDelegate(UEvent evt);
 
-    // Delegates are immutable: a handler that is added or removed during a dispatch doesn't affect it.
+    // Delegates are immutable: adding or removing a handler during a dispatch doesn't affect that dispatch.
     public event EventListenerDelegate? OnEvent;
 
     internal void Notify(UEvent evt) => OnEvent?.Invoke(evt);

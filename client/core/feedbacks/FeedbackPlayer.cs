@@ -8,14 +8,14 @@ public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
 {
     static readonly Random chance = Random.Shared;
 
-    /// <summary>Creates a set that plays one of the clips.</summary>
+    /// <summary>Creates a set whose only effect plays one of the clips, chosen at random.</summary>
     public static FeedbackPlayer OfSound(App app, params string[] clips) =>
         new(app, new SoundFeedback { Clips = clips });
 
     public List<Feedback> Feedbacks => feedbacks;
     public bool IsPlaying => feedbacks.Exists(static f => f.IsPlaying);
 
-    /// <summary>Plays all active effects. Those that are still playing start again.</summary>
+    /// <summary>Starts all active effects, including those that are already playing.</summary>
     /// <param name="position">position on the map; null if the effect has none</param>
     public void Play(Vector2? position = null, float intensity = 1)
     {
@@ -34,7 +34,7 @@ public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
     }
 }
 
-/// <summary>One effect of a set.</summary>
+/// <summary>One effect of a <see cref="FeedbackPlayer"/>.</summary>
 public abstract class Feedback
 {
     bool waiting;

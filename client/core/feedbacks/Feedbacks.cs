@@ -74,7 +74,7 @@ public sealed class ScaleFeedback(Node node, float seconds = .2f, float max = 1.
     public float AnimateScaleDuration => Duration;
 }
 
-/// <summary>Plays another set several times in a row.</summary>
+/// <summary>Plays a set of effects several times in a row.</summary>
 public sealed class LooperFeedback(FeedbackPlayer set) : Feedback
 {
     bool running;

@@ -11,7 +11,8 @@ public sealed class GUIFeedbacksManager : Component
     const float SlideTime = .2f;
 
     /// <summary>
-    /// The home screen. Its widgets at the screen edges are the main buttons. All of it is hidden while a page is open.
+    /// The home screen. Its widgets at the screen edges are the main buttons. The whole home screen is hidden while a
+    /// page is open.
     /// </summary>
     public Node? Home { get; init; }
 
@@ -36,7 +37,7 @@ public sealed class GUIFeedbacksManager : Component
         if (Play(HideMainButtonFeedbacks)) isMainButtonShown = false;
     }
 
-    /// <summary>Raised when the player closes a panel, because what it was about may have changed.</summary>
+    /// <summary>Raised when a panel closes. The player may have changed something there, such as their name.</summary>
     public event Action? Closed;
 
     /// <summary>Called when a panel opens. A page hides the main buttons.</summary>
@@ -55,7 +56,7 @@ public sealed class GUIFeedbacksManager : Component
     }
 
     /// <summary>
-    /// Returns whether a match covers the menu. The main buttons stay hidden then, whatever panels open or close.
+    /// Returns whether a match covers the menu. The main buttons stay hidden then, even if panels open or close.
     /// </summary>
     bool IsAway(Panel panel) => panel.Node.Scene != Node.Scene || RunningMatches.Current != null;
 

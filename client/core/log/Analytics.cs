@@ -18,7 +18,7 @@ public static class Analytics
         set => current.Value = value;
     }
 
-    /// <summary>Assigns all later events to this player. An empty ID means that nobody is signed in any more.</summary>
+    /// <summary>Assigns all later events to this player. An empty ID means that nobody is signed in.</summary>
     public static void SetPlayer(string id, string name) =>
         Track("#user", new() { ["#user_id"] = id, ["#user_name"] = name });
 }

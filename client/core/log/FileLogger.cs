@@ -58,15 +58,15 @@ public sealed class FileLogger
         Safely(() =>
         {
             Directory.CreateDirectory(filePath);
-            // Another client may write to the same file. AutoFlush keeps the entries just before a crash, which matter
-            // most.
+            // Another client may write to the same file. AutoFlush writes each entry at once, because the entries just
+            // before a crash matter most.
             var file = new FileStream(PathOf(Now), FileMode.Append, FileAccess.Write, FileShare.ReadWrite);
             fileWriter = new(file, new UTF8Encoding(false)) { AutoFlush = true };
             DeleteOldFile();
         });
     }
 
-    /// <summary>Closes the file even if a full disk refuses the last entries.</summary>
+    /// <summary>Closes the file, even if the disk is full and the last entries can't be written.</summary>
     void Close()
     {
         var last = fileWriter;

@@ -3,8 +3,8 @@ using Velmora.Screen.Sound;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The music: one playlist in the lobby, another one once the fight begins, silence in between. It is controlled by
-/// events alone. The menu's component still exists during a match, so only the newest component plays battle music.
+/// The music: one playlist in the lobby, silence while a match begins, then another playlist for the fight. Events
+/// control it. The menu's component also exists during a match, so only the newest component plays battle music.
 /// </summary>
 public sealed class LoopPlaybackClip : Component
 {

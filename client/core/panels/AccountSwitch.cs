@@ -1,10 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A switch whose state is stored on the server. It is the same on all of the player's devices and follows a change on
-/// any of them.
+/// A switch whose state is stored on the server, and therefore the same on all of the player's devices.
 /// </summary>
-/// <param name="picture">the widget, inside the one that is tapped, that shows whether the switch is on</param>
+/// <param name="picture">ID of the widget inside the tapped one that shows whether the switch is on</param>
 /// <param name="isOn">returns the current state; called for each rendered frame</param>
 /// <param name="choose">sends the new state to the server</param>
 public sealed class AccountSwitch(string picture, Func<bool> isOn, Func<bool, Task> choose) : Component

@@ -2,7 +2,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>Closes the gap when one of several buttons in a line is hidden.</summary>
 /// <param name="step">distance from one button to the next</param>
-/// <param name="buttons">the buttons in order; two of them may share a place</param>
+/// <param name="buttons">the buttons in order; two of them may have the same position</param>
 public sealed class CollapsingRow(Vector2 step, params Node[] buttons) : Component
 {
     readonly int[] places = [.. buttons.Select(button =>

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A small banner in every scene while the client is offline or waits for a place on a full server.</summary>
+/// <summary>A small banner in every scene while the client is offline or waits for a turn to sign in.</summary>
 public sealed class ConnectionBanner : Component
 {
     /// <summary>Default distance from the top of the screen, below the clock of a match.</summary>

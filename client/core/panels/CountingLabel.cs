@@ -7,7 +7,7 @@ public sealed class CountingLabel(Widget label, Func<int> amount, float seconds 
     int from, to;
     float passed = float.MaxValue;
 
-    /// <summary>Seconds before the label starts to count, for example while coins still fly to it.</summary>
+    /// <summary>Seconds before the label starts to count, for example while coins fly to it.</summary>
     public float Wait { get; set; }
 
     int Shown => passed >= seconds ? to : from + (int)Math.Round(((long)to - from) * (double)(passed / seconds));

@@ -12,7 +12,7 @@ public sealed class Edges(IReadOnlyList<Node> nodes)
     float shifted;
 
     /// <param name="share">
-    /// 0 for the normal position, 1 for outside the screen. Other code may move the widgets in between.
+    /// 0 for the normal position, 1 for outside the screen. Other code may move the widgets between two calls.
     /// </param>
     public void Shift(float share)
     {

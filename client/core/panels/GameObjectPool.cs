@@ -22,7 +22,7 @@ public sealed class GameObjectPoolData
         for (int i = 0; i < count; i++) CreateRow();
     }
 
-    /// <summary>Returns the first free row, still hidden. Show it before the next call.</summary>
+    /// <summary>Returns the first hidden row, or a new one. Show the row before the next call.</summary>
     public Node Get()
     {
         foreach (var item in pool) if (!item.Visible) return item;
@@ -46,7 +46,7 @@ public sealed class GameObjectPoolData
     }
 }
 
-/// <summary>The same pool as a component.</summary>
+/// <summary>A <see cref="GameObjectPoolData"/> as a component.</summary>
 [PartnerApi]
 public sealed class GameObjectPool : Component
 {

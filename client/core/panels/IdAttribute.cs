@@ -28,7 +28,7 @@ public sealed class IdAttribute(string? id = null) : Attribute
     object Find(Node node, FieldInfo field)
     {
         string name = id ?? field.Name;
-        // Better no panel than half a panel: it might cover the screen and never close.
+        // Without this widget, the panel might cover the screen and never close.
         var found = node.FindOrNull(name)
             ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{name}\"");
         if (field.FieldType.GetElementType() is { } kind)

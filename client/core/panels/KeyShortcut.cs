@@ -1,23 +1,25 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Makes Esc press a button that closes something, if nothing covers it. Panels do the same with their
+/// Makes Esc press its button if nothing covers the button. Panels don't need this: Esc also presses their
 /// <see cref="Panel.CloseButton"/>.
 /// </summary>
 sealed class KeyShortcut : Component
 {
-    /// <summary>See <see cref="Poll"/>.</summary>
+    /// <summary>A node that may cover the button. Esc works as long as nothing covers this node.</summary>
     public Node? Backdrop { get; init; }
 
     protected override void OnUpdate(float time) => Poll((Widget)Node, Backdrop);
 
     /// <summary>
-    /// Asked for every picture while the button is shown: its cross, its arrow, or its "no". What covers it keeps the
-    /// key from it, too.
+    /// Presses the button if the player has just pressed the key and nothing covers the button. Call this for each
+    /// rendered frame.
     /// </summary>
-    /// <param name="over">what may lie over it: a drawer closes by the shade below</param>
-    /// <param name="key">that means this button</param>
-    /// <param name="act">what the key does instead of pressing the button</param>
+    /// <param name="over">
+    /// a node that may cover the button, such as a drawer in front of its shade; the key works if nothing covers this
+    /// node
+    /// </param>
+    /// <param name="act">runs instead of a click on the button</param>
     public static void Poll(Widget button, Node? over = null, Key key = Key.Escape, Action? act = null)
     {
         if (TutorialController.instance?.FindHoleOver(button) is { } hole) (button, over) = (hole, null);

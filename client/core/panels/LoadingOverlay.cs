@@ -1,17 +1,17 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Shows players that the client waits for an answer.</summary>
+/// <summary>Shows players that the client waits for a response.</summary>
 public static class LoadingOverlay
 {
     const float ShowDelay = .3f;
 
     /// <summary>
-    /// Waits for an answer that the panel needs. After a moment a shade with a walking cat covers the panel. It blocks
-    /// all touches except those that close something, because the answer may take long if the client is offline.
+    /// Waits for a response that the panel needs. After a moment a shade with a walking cat covers the panel. The shade
+    /// blocks all touches except those that close something. If the client is offline, the response may take long.
     /// </summary>
     public static Task<T> ShowWhile<T>(Node panel, Task<T> answer) => ShowWhile(panel, answer, isVeiled: true);
 
-    /// <summary>Waits for an answer while the player can use the panel. The walking cat blocks no touches.</summary>
+    /// <summary>Waits for a response while the player can use the panel. The walking cat blocks no touches.</summary>
     public static Task<T> ForNonBlocking<T>(Node panel, Task<T> answer) => ShowWhile(panel, answer, isVeiled: false);
 
     static async Task<T> ShowWhile<T>(Node panel, Task<T> answer, bool isVeiled)
@@ -39,7 +39,7 @@ public static class LoadingOverlay
 
     /// <summary>
     /// Loads the content of a page: <c>if (await LoadingOverlay.Load(Node, LoadMatches) is { } matches)
-    /// Fill(matches);</c> If there is no answer, the page says so, and a tap tries again.
+    /// Fill(matches);</c> If there is no response, the page says so, and a tap sends the request again.
     /// </summary>
     /// <returns>null if the page has closed in the meantime</returns>
     public static async Task<T?> Load<T>(Node panel, Func<Task<T?>> request) where T : class
@@ -60,7 +60,7 @@ public static class LoadingOverlay
     }
 
     /// <summary>
-    /// Returns the node that takes a touch at this position, ignoring the shade that covers the panel while it waits.
+    /// Returns the node that would take a touch at this position if no shade covered the panel.
     /// </summary>
     public static Node? FindBelowShade(Node? touched, Vector2 at)
     {

@@ -76,15 +76,15 @@ public sealed class MessagesUI : Component
         });
     }
 
-    /// <summary>Shows a message on the current scene, whichever that is.</summary>
+    /// <summary>Shows a message on the scene in front.</summary>
     public static void ShowToast(App app, string term)
     {
         if (term != "" && app.Scenes.All is [.., var scene]) AddTo(scene).AddMessage(term, "", MessageLevel.None);
     }
 
     /// <summary>
-    /// Moves the messages while something else needs the top of the screen. The position is
-    /// relative to the middle of the lower edge; null moves them back.
+    /// Moves the messages to a position relative to the middle of the screen's lower edge, for screens that need the
+    /// upper edge. Null moves them back.
     /// </summary>
     public void Move((Vector2 At, float Zoom)? place)
     {

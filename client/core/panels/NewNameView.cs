@@ -44,7 +44,7 @@ public sealed class NewNameView : Component, IQuestion
         {
             if (confirmBtn.IsActive) confirmBtn.Click();
         };
-        input.Cancelled += cancelBtn.Click;                     // it has nothing else to do
+        input.Cancelled += cancelBtn.Click;                     // so one press of Esc closes the dialog
         cancelBtn.Clicked += () =>
         {
             Node.Visible = false;
@@ -57,8 +57,8 @@ public sealed class NewNameView : Component, IQuestion
     public bool IsShown => Node.Visible;
 
     /// <summary>
-    /// Returns a function that tells whether the same question is still open. The player may have closed it, and
-    /// another one may be open by now.
+    /// Returns a function that tells whether the current question is open. Later the dialog may be closed, or show
+    /// another question.
     /// </summary>
     public Func<bool> TrackQuestion()
     {

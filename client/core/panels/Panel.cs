@@ -29,7 +29,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     public string Table => table;
 
-    /// <summary>Whether it replaces the home screen.</summary>
+    /// <summary>Whether the panel is a page, which replaces the home screen.</summary>
     public bool IsPage => table != "" && popUp == "";
     public bool IsOpen => Widgets is { Visible: true, IsDestroyed: false };
 
@@ -133,8 +133,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>
-    /// Whether it is a drawer: it fills an edge of the screen. Small corner widgets grow in place instead of sliding
-    /// in, so players can tap them during the animation.
+    /// Whether the panel is a drawer, which fills an edge of the screen and slides in. Small widgets in a corner grow
+    /// in place instead, so players can tap them during the animation.
     /// </summary>
     bool IsDrawer => !IsPage && Body.Anchor.X != .5f && Body.Grow.Y == 1;
 
@@ -163,8 +163,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>
-    /// Moves the panel above all other panels, but below overlays such as the tutorial. An open
-    /// question stays on top, even if a page opens by itself.
+    /// Moves the panel above all other panels, but below overlays such as the tutorial. Open questions stay on top,
+    /// because a page may open without a tap.
     /// </summary>
     void ComeForward()
     {
@@ -224,8 +224,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>
-    /// Closes all panels and questions because the player goes elsewhere, for example after accepting an
-    /// invitation. Nothing may cover the new screen or reappear when the player returns.
+    /// Closes all panels and questions because the player goes to another screen, for example after accepting an
+    /// invitation. No panel may cover that screen, or reappear when the player returns.
     /// </summary>
     public static void CloseAll(Scene scene)
     {
@@ -269,7 +269,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp(title, question, yes, no, confirmed);
     }
 
-    /// <summary>Asks the player to confirm an action that needs an answer from the server.</summary>
+    /// <summary>Asks the player to confirm an action that needs a response from the server.</summary>
     protected void Confirm(string title, LocalizedText question, string yes, Func<Task> confirmed, string no = "取消")
     {
         if (IsDestroyed) return;
@@ -278,7 +278,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Confirm(title, question, yes, press, no);
     }
 
-    /// <summary>Notifies the menu when the panel is shown or hidden, whatever code does it.</summary>
+    /// <summary>Notifies the menu whenever the panel is shown or hidden.</summary>
     sealed class VisibilityNotifier(Panel panel) : Component
     {
         public Panel Panel => panel;

@@ -4,8 +4,8 @@ using Velmora.Screen.Text;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A question with two answers on top of everything else. It runs the action of the answer and then
-/// closes, so a question that the action asks in the same dialog is lost. Esc closes it without an answer.
+/// A question with two answers on top of everything else. It runs the action of the answer and then closes, so the
+/// action can't ask another question in the same dialog. Esc closes the dialog without an answer.
 /// </summary>
 public class PopUpUI : Component, IQuestion
 {
@@ -65,7 +65,7 @@ public class PopUpUI : Component, IQuestion
     public bool IsShown => Node.Visible;
 
     /// <summary>
-    /// Highlights the cancel button instead of the confirm button, for questions that players had better deny.
+    /// Highlights the cancel button instead of the confirm button, because cancelling is the better choice.
     /// </summary>
     public void HighlightCancel() => Dress("btn_cream", "btn_gold");
 
@@ -88,8 +88,7 @@ public class PopUpUI : Component, IQuestion
     }
 
     /// <summary>
-    /// Asks a question and waits for the answer. Returns false if the question is closed or replaced, or disappears
-    /// because the player goes elsewhere.
+    /// Asks a question and waits for the answer. Returns false if the question is closed, replaced or hidden.
     /// </summary>
     public async Task<bool> Confirm(string title, LocalizedText question, string yes, string no)
     {
@@ -127,7 +126,7 @@ public class PopUpUI : Component, IQuestion
         }
         Node.Visible = true;
         Node.ToFront();
-        // The finger may still be on the same button, which now answers another question.
+        // The player may be double-clicking the button of the previous question.
         App.Stage.IgnoreDoubleClick();
     }
 
@@ -150,8 +149,8 @@ public class PopUpUI : Component, IQuestion
 }
 
 /// <summary>
-/// The same dialog for texts from players: formatting tags have no effect. It closes before it
-/// runs the action, which may therefore ask the next question.
+/// A <see cref="PopUpUI"/> for texts from players: formatting tags have no effect. It closes before it runs the action
+/// of the answer, so the action can ask the next question.
 /// </summary>
 public sealed class PopUpUIText : PopUpUI
 {

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Runs an action that a player started with a tap. It ends in one of three ways: the player sees the result, the
-/// <see cref="Outbox"/> delivers it later, or a message says that it failed, on whatever screen the player is by
-/// then. For actions that no tap has started use <see cref="Cloud.RunAndLogErrors"/>.
+/// Runs an action that a player started with a tap. If the action fails, a message on the current screen says so, even
+/// if the player has left the screen of the tap. For actions that no tap has started, use
+/// <see cref="Cloud.RunAndLogErrors"/>.
 /// </summary>
 public static class PressHandler
 {
@@ -22,7 +22,7 @@ public static class PressHandler
         Run(pressed.Scene?.App, isBusy => pressed.Busy = isBusy, work);
 
     /// <summary>
-    /// Runs the action for an answer to a question. The question has closed already, so nothing needs to be disabled.
+    /// Runs the action for an answer to a question. The question closes with the answer, so no button must be disabled.
     /// </summary>
     public static Task Run(App app, Func<Task> work) => Run(app, static _ => { }, work);
 

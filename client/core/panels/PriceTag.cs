@@ -1,7 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Shows whether the player can afford a price. A tap still says what is missing, or offers to sell it.
+/// Shows whether the player can afford a price. Buttons with a price stay enabled. If the player can't pay, a tap says
+/// what is missing, or offers to sell it.
 /// </summary>
 static class PriceTag
 {

@@ -11,6 +11,6 @@ public static class EmoticonList
 
     public static IEnumerable<EmoticonInfo> All => emoticonPacks.SelectMany(static pack => pack.emoticons);
 
-    /// <summary>Returns null if this version of the client doesn't have the emoticon.</summary>
+    /// <summary>Returns an emoticon by its ID; null if this version of the client doesn't have it.</summary>
     public static EmoticonInfo? GetEmoticonInfo(int id) => All.FirstOrDefault(info => info.index == id);
 }

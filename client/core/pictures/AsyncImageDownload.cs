@@ -9,8 +9,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Loads players' avatars from the network into widgets and caches them on the device. Players choose the URLs, and a
-/// host learns the IP addresses of those who load from it, so only known hosts are allowed.
+/// Loads players' avatars from the network into widgets and caches them on the device. Players choose the URLs. A host
+/// learns the IP address of every client that loads an avatar, so only known hosts are allowed.
 /// </summary>
 /// <param name="hosts">the allowed host names</param>
 public sealed class AsyncImageDownload(HttpClient http, string folder, Func<string[]> hosts)
@@ -28,7 +28,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
 
     readonly HashSet<string> loadFailUrls = [];
 
-    /// <summary>Downloads in progress. Several widgets may wait for the same one.</summary>
+    /// <summary>Downloads in progress. Several widgets may wait for one download.</summary>
     readonly Dictionary<string, Task<SKImage?>> downloads = [];
 
     // A list row may show another player by the time an avatar arrives, so only the last URL for each widget counts.
@@ -108,7 +108,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         byte[] response = await http.GetByteArrayAsync(ImageMogr2Util.UseHttps(url));
         var photo = Photos.Read(response) ?? throw new IOException("the response is not an image");
         Directory.CreateDirectory(folder);
-        // The same avatar may be downloading twice.
+        // The same avatar may be downloaded twice at once, so each download writes its own file first.
         string temporary = Path.Combine(folder, Path.GetRandomFileName());
         await File.WriteAllBytesAsync(temporary, Photos.AsPng(photo));
         File.Move(temporary, file, true);

@@ -49,7 +49,7 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         return (name, sequence, frame);
     }
 
-    /// <summary>Returns the scale of an effect, or that at which a hero fills the height of its box.</summary>
+    /// <summary>Returns the scale of an effect, or the scale at which a hero is as high as its box.</summary>
     static float ScaleOf(Look look, float height, LookDetail detail)
     {
         if (look.Category == "cat") return height / PuppetNode.Tall;
@@ -66,7 +66,7 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
                 Round(canvas, box, box.Width * (detail.Round ?? .15f));
                 Fit(canvas, "icons/" + look.Value, box, detail);
                 break;
-            // heroes are 500 units high and stand on the lower edge; effects have their ground point in the middle
+            // Heroes are 500 units high and stand on the lower edge. Effects touch the ground in the middle of the box.
             case "cat" or "fx":
                 var (name, sequence, frame) = Moment(look, detail);
                 canvas.Translate(box.MidX, look.Category == "cat" ? box.Bottom : box.MidY);
@@ -148,8 +148,8 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         canvas.Restore();
     }
 
-    // A scene covers its box. If it is blurred, it is drawn at a smaller size first, because otherwise it would take
-    // seconds.
+    // A scene fills its whole box. A blurred scene is first drawn at a smaller size, because blurring the full size
+    // would take seconds.
     void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail)
     {
         var art = files.ReadParts(file);

@@ -3,13 +3,14 @@ using System.Runtime.CompilerServices;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Shows the avatar and the rank badge of a player in a list row. Rows can be filled again at any time without
-/// flickering.
+/// Shows the avatar and the rank badge of a player in a list row. Filling a row again with the same player doesn't make
+/// it flicker.
 /// </summary>
 public static class PlayerAvatars
 {
     const string DefaultFace = "avatar/cat";
 
+    // By widget: the URL of the shown avatar, the player of the shown avatar, the player of the shown rank.
     static readonly PerGame<ConditionalWeakTable<Widget, string>> faces = new(static () => []);
     static readonly PerGame<ConditionalWeakTable<Widget, string>> players = new(static () => []);
     static readonly PerGame<ConditionalWeakTable<Widget, string>> ranks = new(static () => []);
@@ -19,8 +20,7 @@ public static class PlayerAvatars
     const int MaxRemembered = 1000;
 
     /// <summary>
-    /// The latest rank requests by player ID. Players who chat a lot appear in many rows, but one request is enough for
-    /// each.
+    /// The latest rank requests by player ID. A player who chats a lot appears in many rows, which share one request.
     /// </summary>
     static readonly PerPlayer<Dictionary<string, (double When, Task<int> Level)>> rankRequests = new(static () => []);
 
@@ -33,7 +33,7 @@ public static class PlayerAvatars
         AsyncImageDownload.Instance.SetAsyncImage(avatar, image);
     }
 
-    /// <summary>The same for a player whose avatar may have to be looked up first.</summary>
+    /// <summary>Shows the avatar of a player. If its URL isn't known, looks it up first.</summary>
     /// <param name="known">URL of the avatar; "" if it isn't known</param>
     public static void ShowAvatarOf(this Widget image, string player, string known)
     {
@@ -51,7 +51,7 @@ public static class PlayerAvatars
     }
 
     /// <param name="level">0 if the player has no rank</param>
-    /// <param name="beside">a text that moves into the place of the badge if there is none</param>
+    /// <param name="beside">a text beside the badge; it takes the badge's place if the player has no rank</param>
     public static void ShowRank(this Widget badge, int level, Widget? beside = null)
     {
         var badges = UserManager.Instance.rankingSmallIcons;
@@ -63,7 +63,7 @@ public static class PlayerAvatars
         else beside.Padding = left < 0 ? new(left, 0, 0, 0) : new(0, 0, -right, 0);
     }
 
-    /// <summary>The same for a player whose rank has to be requested first.</summary>
+    /// <summary>Shows the rank of a player, and requests it from the server if necessary.</summary>
     public static async void ShowRankOf(this Widget badge, string player, Widget? beside = null)
     {
         int known = UserManager.Instance.RankOf(player);
@@ -98,8 +98,8 @@ public static class PlayerAvatars
     }
 
     /// <summary>
-    /// Returns the current rank of a player; without an answer from the server, the last one that this device knows. 0
-    /// if there is none.
+    /// Returns the current rank of a player; 0 if they have none. If the server doesn't respond, returns the last rank
+    /// that this device knows.
     /// </summary>
     public static async Task<int> Rank(string player)
     {

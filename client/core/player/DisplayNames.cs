@@ -8,8 +8,8 @@ public sealed partial class UserManager
     static readonly string[] skinWords = ["原力武士", "僵尸猫", "霸天机甲", "钢铁之心", "丽丽", "天师钟馗", "雪猿大圣", "水冰月", "福虎女郎", "地狱玄甲"];
 
     /// <summary>
-    /// Returns the name of a rank in the player's language; a short form for the home page. Empty if the ranks aren't
-    /// loaded yet.
+    /// Returns the name of a rank in the player's language. The home page gets a short form. Empty if the ranks haven't
+    /// been loaded yet.
     /// </summary>
     public string GetQualifyingLevelName(int index, bool isHomePage)
     {

@@ -3,8 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The hero and skin that the player has chosen from the starter pack before paying. Stored on this device together
-/// with the account: the client may exit before the pack arrives, and someone else may sign in next.
+/// The hero and skin that the player has chosen from the starter pack before paying. This device stores them, because
+/// the client may exit before the pack arrives. It also stores the account, because another player may sign in next.
 /// </summary>
 public static class PendingPurchase
 {

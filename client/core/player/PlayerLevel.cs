@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <param name="nextLevelXP">total experience that the level requires</param>
+/// <param name="nextLevelXP">experience between this level and the next</param>
 /// <param name="levelUp">whether the player has just reached the level</param>
 public readonly record struct LevelInfo(int currentXp, int playerLevel, int nextLevelXP, bool levelUp);
 

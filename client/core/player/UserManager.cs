@@ -14,11 +14,11 @@ public sealed partial class UserManager
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    // ---- the player's identity and this edition: these stay when another player signs in
+    // ---- the player's identity and this edition: sign-in and sign-out set these fields one by one
 
     [KeptAtSignOut] public User? CurrentUser;
 
-    /// <summary>The player as others see them now.</summary>
+    /// <summary>The player with their current name and avatar.</summary>
     public User? OwnUser => CurrentUser == null ? null : CurrentUser with { Nickname = UserName, Avatar = Avatar };
     [KeptAtSignOut] public ChatClient? Chat;
     [KeptAtSignOut] public string UserName = "", Avatar = "", ShortId = "";
@@ -60,18 +60,18 @@ public sealed partial class UserManager
     /// <summary>The ranks, lowest first.</summary>
     public List<RankLevel> qualifyingConfigData => Store.Tiers;
 
-    /// <summary>The numbers by which matchmaking finds players of similar experience.</summary>
+    /// <summary>The statistics by which matchmaking finds players of similar experience.</summary>
     public MatchData matchData => Store.GetOwn<MatchStatistics>().matchData;
     public int totalField => matchData.totalField;
 
-    /// <summary>Whether the player has hardly played yet.</summary>
+    /// <summary>Whether the player has played only a few matches.</summary>
     public bool isRookie => MatchLevel.IsRookie(totalField);
 
     /// <summary>Whether the tutorial of the menu, and the tutorial match, are complete.</summary>
     public bool isCompletedNoviceGuidance = true, isCompletedNoviceGuidanceGame = true;
     public DateTime monthlyCardEndTime => Store.GetOwn<MonthlyCard>().endTime ?? default;
 
-    /// <summary>Null until they have loaded.</summary>
+    /// <summary>Today's tasks; null until they have been loaded.</summary>
     public DC? todaysChallenges => Store.Tasks;
 
     // ---- the player's possessions, and prices
@@ -139,8 +139,8 @@ public sealed partial class UserManager
     public DateTime endChatBannedTime => Mute.EndOf(Store.GetOwn(Mute.Class), DateTimeUtil.GetWorldTime());
 
     /// <summary>
-    /// Resets everything that belongs to the last account. Even the same player's data may have changed on another
-    /// device.
+    /// Resets everything that belongs to the last account, even if the same player signs in again. Their data may have
+    /// changed on another device.
     /// </summary>
     public void ForgetAccount()
     {

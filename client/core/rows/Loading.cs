@@ -7,7 +7,7 @@ public partial class TapDataStorage
 {
     List<Row> globalRows = [];
 
-    /// <returns>false if there was no response, or if another player has signed in meanwhile</returns>
+    /// <returns>false if there was no response, or if another player has signed in since the request</returns>
     public async Task<bool> LoadAll()
     {
         string accountId = CurrentUser.ObjectId;
@@ -68,7 +68,7 @@ public partial class TapDataStorage
     }
 
     /// <summary>
-    /// Returns rows that are shared by all players, such as prices. Empty until the player's data have loaded.
+    /// Returns rows that are shared by all players, such as prices. Empty until the player's data have been loaded.
     /// </summary>
     public IEnumerable<Row> GetGlobalRows(string className) => globalRows.Where(row => row.Class == className);
 

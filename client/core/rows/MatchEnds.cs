@@ -19,7 +19,7 @@ public partial class TapDataStorage
     public int DeclineSuspensionSeconds => Suspension.Suspend(Copy([Suspension.Class]));
 
     /// <summary>
-    /// Shows the suspension of a player who wasn't ready for a match. The server applies it itself, a moment later.
+    /// Shows the suspension of a player who wasn't ready for a match. The server applies it, too, but a moment later.
     /// </summary>
     public void PredictSuspension()
     {
@@ -32,7 +32,7 @@ public partial class TapDataStorage
         new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
 
     /// <summary>
-    /// Rows that are shared by all players, such as the ranks, have no copy in the player's own rows.
+    /// Returns a copy of the player's row of this class, or the class's rows if all players share them.
     /// </summary>
     Row[] Copy(string name)
     {

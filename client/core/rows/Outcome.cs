@@ -16,6 +16,8 @@ public enum Outcome
     /// </summary>
     Changed,
 
-    /// <summary>The player already had it, perhaps from another device. Nothing was paid.</summary>
+    /// <summary>
+    /// The player has already done this or already owns the item, perhaps through another device. Nothing was paid.
+    /// </summary>
     AlreadyDone
 }

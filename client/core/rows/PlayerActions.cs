@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Sends actions that change what the player owns. The server decides, and its response updates the rows here and in
-/// <see cref="UserManager"/>.
+/// Sends actions that change what the player owns. The server's response contains the changed rows, which also update
+/// the values in <see cref="UserManager"/>.
 /// </summary>
 public partial class TapDataStorage
 {
@@ -12,7 +12,7 @@ public partial class TapDataStorage
     /// if (outcome == Outcome.Done) Show(RewardInfo.Of(gift!));
     /// </code>
     /// </summary>
-    /// <returns>the outcome, and what the player has received if it is Done</returns>
+    /// <returns>the outcome; if it is <see cref="Outcome.Done"/>, also what the player has received</returns>
     public Task<(Outcome Outcome, T? Got)> Execute<T>(PlayerAction<T> action) => Execute(action, action.Classes);
 
     /// <param name="classes">classes of the player's rows that may change in addition to the account</param>
@@ -42,7 +42,7 @@ public partial class TapDataStorage
 
     /// <summary>
     /// Returns what an action would cost and yield now, for buttons and prices. Changes nothing and sends nothing.
-    /// Random results aren't known in advance.
+    /// Random results differ from those of the real action.
     /// </summary>
     public (Outcome Outcome, T? Got) Preview<T>(PlayerAction<T> action)
     {

@@ -2,7 +2,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The player's records on the server. Get methods read a row and cache it. Set, Update and Save methods write single
-/// entries of settings. Possessions only change by <see cref="Execute{T}(PlayerAction{T})"/>.
+/// entries of settings. Only <see cref="Execute{T}(PlayerAction{T})"/> changes what the player owns.
 /// </summary>
 public sealed partial class TapDataStorage
 {
@@ -24,11 +24,11 @@ public sealed partial class TapDataStorage
         .Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)
         .Select(static type => (string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!).Distinct()];
 
-    /// <summary>One row for each class.</summary>
+    /// <summary>The player's rows, one for each class.</summary>
     internal readonly HeldRow[] all =
         [.. Special.UnionBy(classNames.Select(static name => new HeldRow(name)), static row => row.Class)];
 
-    /// <summary>Rows that the server has sent and that aren't applied yet.</summary>
+    /// <summary>Rows that the server has sent, but that <see cref="Follow"/> hasn't applied yet.</summary>
     readonly List<RowData> sent = [];
 
     public static TapDataStorage Instance => instance.Value;
@@ -36,7 +36,7 @@ public sealed partial class TapDataStorage
     static UserManager CurrentUser => UserManager.Instance;
     static bool IsSignedIn => CurrentUser.ObjectId.Length > 0;
 
-    /// <summary>Returns whether it is known if the player has a row of this class.</summary>
+    /// <summary>Returns whether the client knows the player's row of this class, or knows that there is none.</summary>
     public bool IsKnown<T>() where T : IRow => Of<T>().IsKnown;
 
     /// <summary>Increases whenever one of the player's rows or the prices change.</summary>
@@ -58,8 +58,8 @@ public sealed partial class TapDataStorage
     public Task WaitForWrites() => Task.WhenAll([pendingResults, .. all.Select(static row => row.Settled)]);
 
     /// <summary>
-    /// Applies what other devices or the server itself have changed. Waits while a request of this device is pending,
-    /// because its response shows the result, and during a match, because the result page shows the rewards first.
+    /// Applies rows that another device or the server has changed. Does nothing while this device waits for a response,
+    /// and during a match, so that the result page shows the rewards first.
     /// </summary>
     internal void Follow()
     {
@@ -91,14 +91,14 @@ public sealed partial class TapDataStorage
     async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() =>
         (await If(() => Read<T>(player)))?.As<T>();
 
-    /// <summary>Returns the default if nobody is signed in or the server refuses.</summary>
+    /// <summary>Returns the response; the default value if nobody is signed in or the server refuses.</summary>
     static async Task<T?> If<T>(Func<Task<T>> request) => IsSignedIn ? await Cloud.OrDefault(request) : default;
 
     /// <summary>
-    /// Saves settings in the player's row. They apply at once, even while sign-in is still in progress.
+    /// Saves settings in the player's row. They apply at once, even before the sign-in is complete.
     /// </summary>
     /// <param name="app">
-    /// shows a message if the server rejects the change; a delayed change needs none, because it is sent again
+    /// shows a message if the server rejects the change; null for none. Without a response, the change is sent again
     /// </param>
     public Task SaveFields<T>(Fields fields, App? app = null) where T : IRow
     {
@@ -121,7 +121,7 @@ public sealed partial class TapDataStorage
     static async Task<Row?> Find(string className, string id) =>
         await Cloud.Connection.Request(new GetRow(className, id)) is { } row ? new(row) : null;
 
-    /// <summary>Requests one page after the other, until all rows are there, or as many as wanted.</summary>
+    /// <summary>Requests one page after the other, until it has all rows or the wanted number of rows.</summary>
     /// <param name="request">creates the request for the page after the row with this ID, or for the first page</param>
     static async Task<List<Row>> ListAll(Func<string?, IRequest<RowData[]>> request, int wanted = int.MaxValue)
     {

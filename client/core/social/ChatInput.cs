@@ -1,13 +1,13 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Sends what a player has typed for others. The field is cleared once the text has been sent. Rejected text stays in
-/// the field, so that the player can change it or try again. All chat fields use this:
+/// Sends what a player has typed for other players, and clears the field. Rejected text stays in the field, so that the
+/// player can change it or try again. All chat fields use this:
 /// <code>field.Submitted += _ => field.SendText(Send);</code>
 /// </summary>
 static class ChatInput
 {
-    /// <param name="send">returns whether the text was accepted; if not, it has told the player why</param>
+    /// <param name="send">returns whether the text was accepted; if not, it must show the player the reason</param>
     /// <returns>whether the field is empty now</returns>
     public static bool SendText(this TextField field, Func<string, bool> send)
     {

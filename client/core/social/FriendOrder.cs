@@ -15,8 +15,8 @@ static class FriendOrder
     }
 
     /// <summary>
-    /// Merge sort. The comparison isn't consistent (some friends equal all others), which the built-in sort doesn't
-    /// tolerate.
+    /// A merge sort, because the comparison isn't consistent: some friends count as equal to all others. The built-in
+    /// sort doesn't tolerate that.
     /// </summary>
     public static T[] Sort<T>(T[] items, Comparison<T> compare)
     {

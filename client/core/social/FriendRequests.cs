@@ -11,12 +11,12 @@ public sealed partial class TapFriendsAPI
 
     static readonly PerPlayer<List<FriendRequest>> declined = new(static () => []);
 
-    /// <summary>The server has sent only the first page.</summary>
+    /// <summary>Whether the server has more requests than the first page, which it has sent.</summary>
     bool areMore;
 
     public bool HasNewRequests => CurrentUser.friendRequests.Exists(static request => !seen.Value.Contains(request.Id));
 
-    /// <summary>The player can still accept them. The latest comes first.</summary>
+    /// <summary>Requests that the player has declined but can still accept, latest first.</summary>
     public IEnumerable<FriendRequest> DeclinedRequests => declined.Value.Where(request =>
         GetFriendInfo(request.From.Id) == null
         && !CurrentUser.friendBlockList.Contains(request.From.Id)
@@ -45,7 +45,7 @@ public sealed partial class TapFriendsAPI
         var known = declined.Value;
         var answered = UnsentAnswers;
         var latest = await Cloud.OrDefault(static () => RequestIfSignedIn(new ListDeclinedRequests(0, PageSize)));
-        if (latest == null) return;                             // new ones are shown anyway
+        if (latest == null) return;                             // without a response, the list stays as it is
         known.RemoveAll(request => answered.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
         known.AddRange(latest.Where(request => !answered.ContainsKey(request.Id)));
     }
@@ -57,7 +57,7 @@ public sealed partial class TapFriendsAPI
         requests.Value.OnEntryChanged(request.Id, request);
     }
 
-    /// <summary>Removes a request that no longer waits for an answer.</summary>
+    /// <summary>Removes this player's friend request, if there is one.</summary>
     static void EndRequest(string from) =>
         requests.Value.OnEntryChanged(FriendRequest.GetId(CurrentUser.ObjectId, from), null);
 }

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's status for friends, who are notified at once: online, activity, invitations. Changes are sent one
-/// at a time, half a second apart, so that friends receive each of them.
+/// The status that friends see: whether the player is online, their activity and their invitations. The server notifies
+/// friends of each change at once. Changes are sent half a second apart, so that friends receive every one.
 /// </summary>
 public partial class TapFriendsAPI
 {
@@ -73,7 +73,7 @@ public partial class TapFriendsAPI
     public void ForgetRichPresence()
     {
         pending.Clear();                                        // ends the loop that is sending them
-        (pending, sending) = ([], Task.CompletedTask);           // lets the next account start afresh
+        (pending, sending) = ([], Task.CompletedTask);           // the next account needs its own list
         sentValues.Clear();
     }
 
@@ -86,7 +86,7 @@ public partial class TapFriendsAPI
 
     public Task ClearRichPresence(string key)
     {
-        pending.Remove(key);                                    // otherwise it would be sent after this
+        pending.Remove(key);                                    // otherwise the old value would be sent later
         return Clear(key);
     }
 

@@ -3,8 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Filters banned words from everything that the player writes, and from what others write: a modified client may have
-/// let it pass.
+/// Filters banned words from everything that the player writes. Texts from other players are filtered, too, because
+/// their clients may be modified.
 /// </summary>
 public sealed class SensitiveWordsManager : Component
 {

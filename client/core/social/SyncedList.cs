@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A list that the server keeps for the player, such as the friends. It is loaded once, then the server sends the
-/// changes. Polling would count against the player's rate limit, which others could then use up. Changes that arrive
-/// during a load win, because the answer may be older.
+/// A list that the server keeps for the player, such as the friends. The client loads it once, then the server sends
+/// the changes. If the client reloaded the list at each change, other players could use up this player's rate limit.
+/// Changes that arrive during a load replace the loaded entries, which may be older.
 /// </summary>
 /// <param name="all">returns the list to update</param>
 /// <param name="changed">runs after each change</param>
@@ -12,7 +12,7 @@ sealed class SyncedList<T>(Func<T, string> id, Func<List<T>> all, Action? change
     readonly List<(string Id, T? Now)> recentChanges = [];
     int requestCount, answered, reading;
 
-    /// <returns>whether the answer was used: it has arrived, and no newer one came first</returns>
+    /// <returns>false if there was no response, or if the response to a later request has arrived first</returns>
     public async Task<bool> Read(Func<Task<T[]?>> question)
     {
         requestCount++;

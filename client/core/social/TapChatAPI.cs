@@ -2,14 +2,14 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// Chat rooms and private chats. The server pushes new messages. Private messages, their order and unread marks are
-/// kept until the player signs out. Without a signed-in player nothing happens here.
+/// kept until the player signs out. If nobody is signed in, all methods do nothing.
 /// </summary>
 public sealed class TapChatAPI
 {
     public const string Lost = "消息没有送达";
     const int PageSize = 20;
 
-    /// <summary>How long a message to a room may wait for a connection. After that it is out of date.</summary>
+    /// <summary>How long a message to a room may wait for a connection. Later it would be out of date.</summary>
     static readonly TimeSpan roomMessageLifetime = TimeSpan.FromMinutes(1);
 
     static readonly PerGame<TapChatAPI> instance = new(static () => new());
@@ -72,7 +72,7 @@ public sealed class TapChatAPI
     }
 
     /// <summary>Joins a chat room and loads its latest page.</summary>
-    /// <returns>false if an answer was lost; call it again</returns>
+    /// <returns>false if a response was lost; then the caller must try again</returns>
     public async Task<bool> JoinComprehensiveChatRoom(ChatRoom open, HistoryHandler message)
     {
         bool isLost = Chat != null;
@@ -88,7 +88,7 @@ public sealed class TapChatAPI
                 room ??= await chat.GetOrCreateRoom(open.Name);
                 conversations[open.Key] = room;
             });
-            // Later messages arrive by push.
+            // The server pushes all messages after this page.
             if (last > 0)
             {
                 var page = await chat.GetMessages(room!, PageSize, before: last + 1);

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Friends, and the status that they see of the player. Without a signed-in player nothing happens here.
+/// The player's friends, and the status that they see of the player. If nobody is signed in, all methods do nothing.
 /// </summary>
 public sealed partial class TapFriendsAPI
 {
@@ -20,8 +20,8 @@ public sealed partial class TapFriendsAPI
         IsSignedIn ? await Cloud.Connection.Request(request) : default;
 
     /// <summary>
-    /// Sends a change and then runs <paramref name="then"/>. Failures are thrown, so that the button that started it
-    /// can report them.
+    /// Sends a change and then runs <paramref name="then"/>. Failures are thrown, so that the caller can report them to
+    /// the player.
     /// </summary>
     static async Task Change<T>(IRequest<T> request, Func<Task>? then = null)
     {
@@ -30,7 +30,7 @@ public sealed partial class TapFriendsAPI
         if (then != null) await then();
     }
 
-    /// <summary>Loads page after page, until one isn't full.</summary>
+    /// <summary>Requests one page after the other, until one isn't full. Returns null if nobody is signed in.</summary>
     static async Task<FriendRecord[]?> AskAll(Func<int, IRequest<FriendRecord[]>> page)
     {
         var all = new List<FriendRecord>();
@@ -134,7 +134,7 @@ public sealed partial class TapFriendsAPI
     // ---- friendship
 
     /// <summary>Sends a friend request, now or when the client is online again. Unblocks the player.</summary>
-    /// <param name="sent">runs when the server has received it</param>
+    /// <param name="sent">runs when the server has received the request</param>
     public void AddFriend(string objectId, Action? sent = null) => PostRequest(new(Id: objectId), () =>
     {
         CurrentUser.friendBlockList.Remove(objectId);

@@ -17,7 +17,7 @@ public static partial class LocalizationUtil
     {
         Table = table;
         table.GetPlaceholder = RuleNumbers.Find;
-        // Both sides of a lookup must normalise terms in the same way.
+        // The table must normalise its keys in the same way as lookups normalise terms.
         table.AddKeys(GetLookupKey);
         table.AddKeys(MenuManager.GetLookupKey);
     }
@@ -28,16 +28,16 @@ public static partial class LocalizationUtil
     public static string Localization(string term) => Find(term, GetLookupKey(term));
 
     /// <summary>
-    /// Returns the translation if the text is one of the client's own, or null. For texts from players, or texts that
-    /// contain names.
+    /// Returns the translation; null if the table doesn't contain the text. Use this for texts that may come from
+    /// players or contain names, because it logs no error.
     /// </summary>
     public static string? FindTranslation(string text) => Row(MenuManager.GetLookupKey(text));
 
     static string? Row(string key) => Table?.Find(key) is { Length: > 0 } text ? text : null;
 
     /// <summary>
-    /// Logs missing translations, because players of other languages would see Chinese. The
-    /// usual cause is a value that was inserted before the lookup.
+    /// Returns the translation; without one, the Chinese term. Logs missing translations, because players would see
+    /// Chinese. The usual cause is a value that was inserted before the lookup.
     /// </summary>
     internal static string Find(string term, string key)
     {

@@ -7,7 +7,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// Numbers of the rules that texts refer to by name: "{renaming}" in <c>data/texts</c> is the price of a new name. So
-/// no text repeats a number.
+/// texts stay correct when a rule changes.
 /// </summary>
 static unsafe partial class RuleNumbers
 {
@@ -40,11 +40,15 @@ static unsafe partial class RuleNumbers
         ["fullBowl"] = static () => PetHomeRules.Full
     };
 
-    /// <summary>In a note, this word marks numbers that no rule defines, such as advice, names or laws.</summary>
+    /// <summary>
+    /// This word in a text's note says that no rule defines the text's numbers, for example because they are advice or
+    /// part of a name.
+    /// </summary>
     const string UnrelatedNote = "number";
 
     /// <summary>
-    /// Descriptions of equipment are left out, because the equipment trials measure what they promise.
+    /// The end of terms for descriptions of equipment. Their numbers aren't checked here, because the equipment trials
+    /// check them.
     /// </summary>
     const string DescriptionSuffix = "描述";
 
@@ -80,9 +84,9 @@ static unsafe partial class RuleNumbers
             }
     }
 
-    /// <summary>A single 1 counts as a word.</summary>
+    /// <summary>Matches numbers, except for a single 1, which counts as a word.</summary>
     [GeneratedRegex(@"[02-9]|\d\d")] private static partial Regex Digit { get; }
 
-    /// <summary>Ignored parts: placeholders, and tags for colours and sizes.</summary>
+    /// <summary>Matches parts whose digits players don't see: placeholders, and tags for colours and sizes.</summary>
     [GeneratedRegex(@"\{[^}]*\}|<[^>]*>")] private static partial Regex Mark { get; }
 }

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Reloads the player's data when a new day, week or season begins, or when the connection has been restored and the
-/// server may have new prices. <see cref="RefreshCount"/> tells the screens to update. During a match the reload waits
-/// until the player is back home.
+/// Reloads the player's data when a new day, week or season begins. Also reloads them when the connection has been
+/// restored, because the server may have new prices. During a match, the reload waits until the match is over. Screens
+/// update when <see cref="RefreshCount"/> changes.
 /// </summary>
 public sealed class DataRefresher
 {
@@ -26,8 +26,8 @@ public sealed class DataRefresher
     static string Days =>
         Beijing.FormatDay(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.FormatDay(DateTimeUtil.GetWorldTime());
 
-    /// <summary>Called before the player's data are requested. Later events may be missing in the answer.</summary>
-    /// <returns>the value to pass to <see cref="CompleteReload"/></returns>
+    /// <summary>Call this before requesting the player's data.</summary>
+    /// <returns>the number of reconnections so far, for <see cref="CompleteReload"/></returns>
     internal int BeginReload()
     {
         if (connection != Cloud.Connection)
@@ -38,7 +38,8 @@ public sealed class DataRefresher
         return Volatile.Read(ref resumed);
     }
 
-    /// <summary>Called when the player's data have arrived. They include all events before the request.</summary>
+    /// <summary>Call this when the player's data have arrived.</summary>
+    /// <param name="eventCount">the result of <see cref="BeginReload"/></param>
     internal void CompleteReload(int eventCount)
     {
         days = Days;
@@ -52,7 +53,7 @@ public sealed class DataRefresher
         wait -= time;
         if (wait > 0) return;
         wait = CheckInterval;
-        // Nobody has come in yet, and there may be no server at all.
+        // No player has signed in yet, and there may be no server.
         if (days == "") return;
         if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null) return;
         if (Volatile.Read(ref resumed) == seenEvents && days == Days) return;

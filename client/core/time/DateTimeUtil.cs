@@ -24,7 +24,7 @@ public static class DateTimeUtil
         set => (current.Value, serverTime.Value) = (value, null);
     }
 
-    /// <summary>Uses the server's time from now on, whatever the device's clock says.</summary>
+    /// <summary>Uses the server's time from now on, because the device's clock may be wrong.</summary>
     public static void Follow(DateTime now) => serverTime.Value = (now, Clock.GetTimestamp());
 
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);

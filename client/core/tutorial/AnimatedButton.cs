@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>A button that shows its press animation before it acts.</summary>
+/// <summary>A button that runs its action a moment after the tap, while its press animation plays.</summary>
 public sealed class AnimatedButton : Component
 {
     const float Delay = .1f;

@@ -4,7 +4,8 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A small window that fades in and out, hidden at first. It dims what lies behind it and blocks touches there.
+/// A small window that fades in and out. It is hidden at first. While it is open, the rest of its panel is dimmed and
+/// takes no touches.
 /// </summary>
 public class Popup : Component
 {
@@ -16,7 +17,7 @@ public class Popup : Component
 
     public Color backgroundColor = Colours.Parse("#0A0A0A99");
 
-    /// <summary>False if other code dims the screen.</summary>
+    /// <summary>Whether the popup dims the rest of its panel itself.</summary>
     public bool createBackground = true;
 
     protected override void OnCreate()

@@ -26,7 +26,7 @@ public sealed partial class TutorialController : Component
     /// <summary>Whether the player can dismiss the teacher.</summary>
     public static ref bool isSkippable => ref course.Value.IsSkippable;
 
-    /// <summary>Whether an unforced step appears by itself, after <see cref="delay"/> seconds.</summary>
+    /// <summary>Whether the next step appears by itself, after <see cref="delay"/> seconds.</summary>
     public static ref bool autoNext => ref course.Value.AutoNext;
     public static ref float delay => ref course.Value.Delay;
 
@@ -57,7 +57,7 @@ public sealed partial class TutorialController : Component
 
     protected override void OnCreate()
     {
-        // The message is fixed, misspellings included.
+        // The text must stay as it is, including the misspellings.
         if (instance != null) throw new InvalidOperationException("TutorialController alraedy creaeted");
         instance = this;
         popup = Node.Find("TutorialPopup").Attach(new TutorialPopup { createBackground = false });
@@ -173,7 +173,7 @@ public sealed partial class TutorialController : Component
 
     void Focus(Node target)
     {
-        // Don't squeeze the hole if it is already there.
+        // The hole is only squeezed while it moves to another target.
         currentEndPositionChangeTime = target != currentTarget ? App.Time : App.Time - size1Duration;
         currentTarget = target;
         HideButton();
@@ -184,7 +184,7 @@ public sealed partial class TutorialController : Component
         TutorialEvents.Progress(currentStep, steps.Length);
     }
 
-    /// <summary>Hides the button, or cancels its appearance if that is still pending.</summary>
+    /// <summary>Hides the invisible button over the target. If the button is about to appear, cancels that.</summary>
     void HideButton()
     {
         App.Scheduler.Cancel(hiddenBtn);
@@ -199,7 +199,7 @@ public sealed partial class TutorialController : Component
     }
 
     /// <summary>
-    /// Returns the invisible button that covers this one and takes its taps, or null if there is none.
+    /// Returns the invisible button that covers this button and takes its taps; null if there is none.
     /// </summary>
     public Widget? FindHoleOver(Widget button) => button == currentTarget && hiddenBtn.IsShown ? hiddenBtn : null;
 

@@ -14,7 +14,7 @@ public sealed partial class TutorialController
     Spring shade;
     double currentEndPositionChangeTime;
 
-    /// <summary>Lets the hole come in from above while the rest of the screen is dimmed.</summary>
+    /// <summary>Dims the screen, and starts the motion of the hole from above.</summary>
     void Begin()
     {
         maskPlace.Value = new(0, -1000);

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The teacher and the text.</summary>
+/// <summary>The window with the teacher and the text of a tutorial step.</summary>
 public sealed class TutorialPopup : Popup
 {
     /// <summary>How far the teacher sticks out over the upper left corner.</summary>
@@ -44,7 +44,8 @@ public sealed class TutorialPopup : Popup
     }
 
     /// <summary>
-    /// Returns the position nearest to this one where neither the teacher nor the text covers any of these areas.
+    /// Returns the position nearest to <paramref name="at"/> where neither the teacher nor the text covers any of these
+    /// areas.
     /// </summary>
     public Vector2 Beside(Vector2 at, ReadOnlySpan<Box> areas)
     {

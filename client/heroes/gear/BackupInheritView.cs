@@ -65,7 +65,7 @@ sealed class BackupInheritView
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems])
             part.Visible = piece != null;
         (tips.Visible, tips.Text) = (piece == null, InheritItem.Advice);
-        // Without an heirloom the buttons are grey, but a tap still says what is missing.
+        // Without an heirloom the buttons are grey but enabled, because a tap says what is missing.
         var screens = view.Scene!.App.Screens;
         screens.ApplyLook(equip, Chosen == null || Chosen.id == equipped ? "btn_disabled" : "btn_blue");
         screens.ApplyLook(upgrade, Chosen == null ? "btn_disabled" : "btn_gold");

@@ -10,8 +10,8 @@ static class HeirloomPayment
 
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <summary>Pays for an upgrade. Players without enough vouchers can buy some, and the upgrade follows.</summary>
-    /// <param name="again">repeats the upgrade after the purchase</param>
+    /// <summary>Pays for an upgrade. If the player has too few vouchers, offers to buy some.</summary>
+    /// <param name="again">repeats the upgrade after the player has bought vouchers</param>
     /// <returns>whether the upgrade has succeeded</returns>
     public static async Task<bool> Raise(Panel panel, UpgradeHeirlooms raise, Func<Task> again)
     {

@@ -38,8 +38,8 @@ public static class HeirloomSets
         preferences.SetInt("inherit-" + hero, page);
 
     /// <summary>
-    /// Returns the name that the player has given to a set, or a default one such as "传承页2", which
-    /// is translated even if it was created in another language.
+    /// Returns the name that the player has given to a set, or a default name such as "传承页2". Default names are
+    /// translated, even if they were stored in another language.
     /// </summary>
     public static string NameOf(InheritPage page)
     {

@@ -11,7 +11,7 @@ static class InheritItem
 
     public static string Picture(InheritInfoAsset piece) => "item/h_" + piece.PieceId;
 
-    /// <summary>The text for an empty slot or set. Players without heirlooms are sent to the chests.</summary>
+    /// <summary>The text for an empty slot or set. It tells players without heirlooms to open chests.</summary>
     public static string Advice =>
         MenuManager.Localization(UserManager.Instance.Heirlooms.infos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
 

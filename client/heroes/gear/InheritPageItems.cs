@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Heroes;
 
 /// <summary>
-/// The list of the player's sets. It shows what a set adds while the player presses it, renames sets, and selects the
-/// set that a hero wears.
+/// The list of the player's heirloom sets. While the player presses a set, the list shows its attributes. Players can
+/// rename sets and choose the set that a hero wears.
 /// </summary>
 sealed class InheritPageItems
 {
@@ -64,7 +64,7 @@ sealed class InheritPageItems
         items.Refresh();
     }
 
-    /// <summary>Shows the new set in the row where it was bought. Opening the list again sorts it.</summary>
+    /// <summary>Shows the new set in the row where the player has bought it, until the list is opened again.</summary>
     public void Unlock(int entry)
     {
         shown[entry] = Pages.Count - 1;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Heroes;
 
-/// <summary>All sets of heirlooms, and places for more. Each one costs more than the one before.</summary>
+/// <summary>The player's heirloom sets, and locked rows for more. Each new set costs more than the last.</summary>
 /// <param name="worn">returns the set that the hero wears</param>
 /// <param name="use">lets the hero wear another set</param>
 /// <param name="renamed">called after a set has been renamed</param>

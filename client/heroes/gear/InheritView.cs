@@ -69,7 +69,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         if (Page != null) act();
     };
 
-    /// <summary>Chests may have brought new heirlooms since the last time.</summary>
+    /// <summary>Refreshes the page, because chests may have contained new heirlooms since it was last shown.</summary>
     protected override async void OnShow()
     {
         CloseCabinet();
@@ -107,7 +107,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         CloseCabinet();
     }
 
-    /// <summary>Chests are opened above this page and bring new heirlooms.</summary>
+    /// <summary>Refreshes the page, because players open chests above it and get new heirlooms.</summary>
     protected override void OnDataChanged() => UpdateInfo();
 
     /// <summary>Updates everything after heirlooms, levels or names have changed.</summary>

@@ -8,7 +8,7 @@ namespace Velmora.Client.Heroes;
 /// <param name="upgraded">receives the heirlooms that have been upgraded</param>
 sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Panel("")
 {
-    /// <summary>Distance from the position of one of two heirlooms to that of a single one.</summary>
+    /// <summary>How much further right a single heirloom stands than the left one of two.</summary>
     const float ToMiddle = 174;
 
     static readonly Color paid = Screen.Drawing.Colours.Parse("#F0E9C9"),
@@ -135,7 +135,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
             ShowToast(Hindrance);
             return;
         }
-        // Players get the upgrade whose price they saw, whatever opens in the meantime.
+        // Keep the plan whose price the player saw, because the fields may change while the server responds.
         var bought = plan;
         var raised = piece;
         var set = page;

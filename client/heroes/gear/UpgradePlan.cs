@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Heroes;
 
 /// <summary>
-/// The levels that heirlooms can reach with the available parts, the price, and what they then add. A plan
-/// never changes, so players get exactly what they saw the price for.
+/// The levels that heirlooms can reach with the available parts, the price, and the attributes at the new levels. A
+/// plan never changes, so players get exactly what they saw the price for.
 /// </summary>
 public sealed class UpgradePlan
 {
@@ -23,7 +23,7 @@ public sealed class UpgradePlan
     public int UpgradedLevel { get; private set; }
 
     /// <summary>
-    /// The bonus that the heirlooms add now, with the increase in <see cref="AttributeInfo.UpgradeableValue"/>.
+    /// The attributes that the heirlooms add now. <see cref="AttributeInfo.UpgradeableValue"/> has the increase.
     /// </summary>
     public List<AttributeInfo> Attributes { get; } = [];
 
@@ -38,7 +38,7 @@ public sealed class UpgradePlan
         int level = pieces.Sum(static heirloom => heirloom.level);
         var plan = new UpgradePlan { IsHighest = level == HeirloomSets.SlotCount * HeirloomLevel.MaxLevel };
         foreach (var heirloom in pieces) plan.Add(heirloom, HeirloomLevel.MaxLevel);
-        // Show a price anyway: that of the cheapest next level.
+        // If nothing can be upgraded, show the price of the cheapest next level.
         if (plan.IsNothing) plan.Cash = pieces.Select(Price).DefaultIfEmpty(10000).Min();
         return plan;
     }
@@ -50,7 +50,7 @@ public sealed class UpgradePlan
         plan.Add(heirloom, 1);
         if (!plan.IsNothing) return plan;
         plan.Cash = Price(heirloom);
-        // Show the increase even if some parts are still missing.
+        // Show the increase even if the player has too few parts.
         if (!plan.IsHighest)
             foreach (var (adds, growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos))
                 adds.UpgradeableValue = growth.GrowthValue;

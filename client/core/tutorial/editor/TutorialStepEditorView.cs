@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Edits one step of a script. When the list scrolls, the row shows another step.</summary>
+/// <summary>A list row that edits one step of a script. When the list scrolls, the row shows another step.</summary>
 public sealed class TutorialStepEditorView : Component
 {
     TextField target = null!, text = null!;
