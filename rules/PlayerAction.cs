@@ -12,7 +12,7 @@ namespace Velmora.Rules;
 public abstract record PlayerAction<T>([property: JsonIgnore] params string[] Classes) : IChange<ActionResult<T>>
 {
     /// <summary>Changes the player's rows and returns the result.</summary>
-    /// <exception cref="CloudException">The action isn't possible, or not any more. Nothing has changed.</exception>
+    /// <exception cref="CloudException">The action isn't possible. Nothing has changed.</exception>
     public abstract T Apply(ActionContext context);
 }
 

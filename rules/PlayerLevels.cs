@@ -6,7 +6,7 @@ public static class PlayerLevels
     public const int MaxLevel = 99;
 
     /// <summary>
-    /// Experience from each level to the next. Levels beyond the last entry require the same as that.
+    /// Experience from each level to the next. Levels beyond the last entry require as much as the last entry.
     /// </summary>
     static readonly int[] needs =
     [
@@ -17,8 +17,8 @@ public static class PlayerLevels
     public static int XpToNextLevel(int level) => needs[Math.Clamp(level, 1, needs.Length) - 1];
 
     /// <summary>
-    /// Converts experience into levels, possibly several at once. The rest counts towards the next level. At the last
-    /// level it can only fill the bar.
+    /// Converts experience into levels, possibly several at once. The rest counts towards the next level. At the
+    /// highest level, experience only fills the bar.
     /// </summary>
     public static (int Level, int Xp) Normalize(int level, int xp)
     {

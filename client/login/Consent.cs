@@ -1,8 +1,8 @@
 namespace Velmora.Client;
 
 /// <summary>
-/// Asks for consent to the privacy policy where the law requires it. Nobody is signed in before, and each device asks
-/// once.
+/// Asks for consent to the privacy policy where the law requires it. It asks once on each device, before anybody signs
+/// in.
 /// </summary>
 sealed class Consent(Node popUpPrivacy, Action agreed) : Component
 {

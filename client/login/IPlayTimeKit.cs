@@ -4,8 +4,8 @@ namespace Velmora.Client;
 public interface IPlayTimeKit
 {
     /// <summary>
-    /// Sets the callback for the service's decisions, which may come at any time and repeatedly. It replaces an earlier
-    /// one.
+    /// Sets the callback for the service's decisions, which may come at any time and repeatedly. A second call replaces
+    /// the callback.
     /// </summary>
     void Init(StorePlatformSettings store, Action<int, string> callback);
 
@@ -20,7 +20,9 @@ public interface IPlayTimeKit
     void Exit();
 }
 
-/// <summary>Stores for desktop computers have no such service, so everybody counts as an adult.</summary>
+/// <summary>
+/// Used on desktop computers, whose stores don't check the age of players. Everybody counts as an adult.
+/// </summary>
 sealed class NoPlayTimeKit : IPlayTimeKit
 {
     Action<int, string>? callback;

@@ -7,10 +7,10 @@ namespace Velmora.Client;
 /// <summary>
 /// Signs the player in and loads their records into <see cref="UserManager"/>. This happens in the background, and
 /// players can start without a server. Code that needs the records waits for them, and continues on the main thread
-/// when an attempt has succeeded:
+/// when they have loaded:
 /// <code>
-/// // False if the component is gone or nobody signs in.
-/// if (await LoginManager.WaitForPlayer(this)) Lay(UserManager.Instance.customLayout);
+/// // False if the component has been destroyed or nobody is signed in.
+/// if (await LoginManager.WaitForPlayer(this)) ApplyLayout(UserManager.Instance.customLayout);
 /// </code>
 /// </summary>
 public sealed partial class LoginManager(SignIn device, Preferences preferences)
@@ -32,7 +32,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     public static Task<bool> PlayerLoaded => playerLoaded.Value.Task;
 
     /// <summary>
-    /// Waits for <see cref="PlayerLoaded"/>. Returns false if the component has been destroyed in the meantime.
+    /// Waits for <see cref="PlayerLoaded"/>. Returns false if the component has been destroyed by the end of the wait.
     /// </summary>
     public static async Task<bool> WaitForPlayer(Component part) => await PlayerLoaded && !part.IsDestroyed;
 
@@ -50,7 +50,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     public SignIn Device => device;
 
-    /// <summary>Whether the last attempt has failed, so that nothing is known about the player.</summary>
+    /// <summary>Whether the last attempt to sign in or to load the player's records has failed.</summary>
     public bool HasFailed { get; private set; }
 
     /// <summary>Advice for the player after the last failure; null if the server didn't respond.</summary>
@@ -64,7 +64,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     public Task<bool> Start() => Enter(SignInPatiently);
 
     /// <summary>
-    /// Continues after a sign-in. Where the playing time of children is limited, that is checked first.
+    /// Continues after a sign-in. Where the law limits the playing time of children, the store's service first checks
+    /// whether the player may play.
     /// </summary>
     public void OnSignedIn()
     {
@@ -93,7 +94,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         signInCount++;
         HasPlayer = false;
         if (!isThirdPartyExit) Publisher.Logout();
-        // Only screens that are about to close still wait for the old records.
+        // The previous task may never complete. Only screens that are about to close can be waiting for it.
         playerLoaded.Value = CreateSignedOut();
         var closing = GameLobby.Instance.Close();
         GameInstance.Current.ChangePlayer();
@@ -109,7 +110,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         HasFailed = false;
         FailureReason = null;
         if (PlayerLoaded.IsCompleted) playerLoaded.Value = new();
-        // The home screen reads the player's choices as soon as the account is known.
+        // Must be set before the sign-in: as soon as the account is known, the home screen reads the player's choices.
         DeviceStorage.Device = preferences;
         ApplyEdition();
         bool isThere = false;
@@ -128,7 +129,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             PendingPurchase.Begin(preferences);
             await ReadRecords();
             if (number != signInCount) return;
-            // Not before the server's time is known, or changes may look too old.
+            // Only now is the server's time known. If changes were sent earlier, they could look too old.
             _ = GameLobby.Instance.SendPendingChanges();
             Analytics.SetPlayer(CurrentUser.ObjectId, CurrentUser.UserName);
             isThere = true;

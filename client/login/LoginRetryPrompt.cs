@@ -2,8 +2,8 @@ namespace Velmora.Client;
 
 /// <summary>
 /// Asks whether to try again if the server doesn't respond, or doesn't return the player's rows. The client also tries
-/// by itself, and the player can practise meanwhile. When the rows arrive, the question closes. Also asks whether the
-/// player's server has moved.
+/// by itself, and the player can practise until a try succeeds. When the rows arrive, the question closes. Also asks
+/// whether the player's server has moved.
 /// </summary>
 sealed class LoginRetryPrompt : Component
 {
@@ -18,7 +18,7 @@ sealed class LoginRetryPrompt : Component
 
     protected override void OnCreate() => App.Scheduler.Every(this, RetryInterval, RetryNow);
 
-    /// <summary>Also runs while the player practises.</summary>
+    /// <summary>Tries without asking, even while the player practises.</summary>
     void RetryNow()
     {
         if (question is not { IsShown: true } && LoginManager.Instance is { HasFailed: true } login)

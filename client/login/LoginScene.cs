@@ -4,8 +4,8 @@ using Velmora.Client.Settings;
 namespace Velmora.Client;
 
 /// <summary>
-/// The first screen, with the logo and a golden start button. In editions where players choose how to sign in, it shows
-/// those buttons first.
+/// The first screen, with the logo and a golden start button. In editions where players choose how to sign in, it first
+/// shows the sign-in buttons.
 /// </summary>
 public sealed class LoginScene : Scene
 {
@@ -77,7 +77,9 @@ public sealed class LoginScene : Scene
         else await LoginProcess();
     }
 
-    /// <summary>Signs in the last player again. Publishers ask each time.</summary>
+    /// <summary>
+    /// Signs in the last player again. In publishers' editions, players sign in themselves each time.
+    /// </summary>
     async Task LoginProcess()
     {
         PlayTime.InitAntiAddiction(App);
@@ -91,7 +93,9 @@ public sealed class LoginScene : Scene
         finally { isOpen = true; }
     }
 
-    /// <summary>Shows the current state, because players also sign in and out without this screen.</summary>
+    /// <summary>
+    /// Updates the buttons in each frame, because players can also sign in and out without these buttons.
+    /// </summary>
     protected override void OnUpdate(float time)
     {
         bool isReady = isOpen && Login.HasPlayer, isSignedIn = UserManager.Instance.ObjectId.Length > 0;

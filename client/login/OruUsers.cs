@@ -23,7 +23,7 @@ static class OruUsers
         string query = $"app_id={oru.AppId}&mem_id={Uri.EscapeDataString(userId)}"
             + $"&user_token={Uri.EscapeDataString(userToken)}&sign={sign}";
         var host = oru.Host.Length > 0 ? new Uri(oru.Host) : await Cloud.Connection.GetAddress();
-        // The same timeout as for the game's server.
+        // The publisher's service gets the same timeout as the game's server.
         using var end = new CancellationTokenSource(Cloud.Connection.RequestTimeout);
         try
         {

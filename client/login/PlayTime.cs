@@ -3,11 +3,12 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// In China, players may only start when the store's service agrees. It can also end the game later, at home or in a
-/// match. Its decisions about the account always apply, whatever screen is shown.
+/// In China, players may only start when the store's service agrees. The service can also end the game later. Its
+/// decisions apply on every screen, and in matches.
 /// </summary>
 public static class PlayTime
 {
+    /// <summary>The decisions that the store's service can send.</summary>
     public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050,
         IdentityWithheld = 9002;
     const int OldestChild = 7;
@@ -50,7 +51,7 @@ public static class PlayTime
             case MayPlay:
                 Log.Message("玩家登录后判断当前玩家可以进行游戏");
                 Kit.EnterGame();
-                // The service may repeat this for somebody who plays already, or respond after the player has given up.
+                // The service may also send this decision during play, or after the player has signed out.
                 if (!Login.HasPlayer && UserManager.Instance.ObjectId.Length > 0) _ = Login.LoadPlayer();
                 break;
             case Leaves:

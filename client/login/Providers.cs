@@ -6,7 +6,7 @@ namespace Velmora.Client;
 sealed record ProviderAccount(string Id, string Token, string Name, string Face = "");
 
 /// <summary>Asks players to sign in at the provider, usually in its own window.</summary>
-/// <param name="signIn">called when the player has signed in there</param>
+/// <param name="signIn">called when the player has signed in at the provider</param>
 delegate void Provider(Scene scene, Func<ProviderAccount, Task> signIn);
 
 /// <summary>

@@ -6,8 +6,9 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// The program of a publisher, which signs its players in and has a window of its own in the menu. It and the client
-/// call each other's methods by name. Without it, failed calls are logged and the game continues.
+/// The program of a publisher. It signs the publisher's players in, and shows a window of its own in the menu. The
+/// program and the client call each other's methods by name. If the program is missing, calls fail and the game
+/// continues.
 /// </summary>
 public static class Publisher
 {
@@ -21,8 +22,8 @@ public static class Publisher
     static readonly PerGame<Action<string, string[]>?> current = new();
 
     /// <summary>
-    /// Calls a method of the program. Builds for a publisher set it. The program's responses go to
-    /// <see cref="HandleMessage"/>.
+    /// Calls a method of the publisher's program by name. Builds for a publisher set this delegate. The program's
+    /// responses go to <see cref="HandleMessage"/>.
     /// </summary>
     public static Action<string, string[]>? Bridge { get => current.Value; set => current.Value = value; }
 

@@ -6,14 +6,14 @@ public sealed partial class LoginManager
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
 
     /// <summary>
-    /// The preference with that player's account ID. If the server hasn't been told yet, the player still gets the
-    /// reward.
+    /// The preference with the account ID of the player who completed the tutorial match on this device. At the next
+    /// sign-in, the client tells the server if it doesn't know yet, so the player gets the reward.
     /// </summary>
     public const string Taught = "last-taught";
 
     /// <summary>
-    /// Loads the player's records. It tries until the server responds, because without them the client
-    /// knows neither what the player owns nor what anything costs.
+    /// Loads the player's records. It tries until the server responds. Without the records, the client knows neither
+    /// what the player owns nor what anything costs.
     /// </summary>
     async Task ReadRecords()
     {
@@ -30,7 +30,7 @@ public sealed partial class LoginManager
         await Cloud.RunAndLogErrors(ShowFace);
     }
 
-    /// <summary>Gives players without an avatar one of the cats.</summary>
+    /// <summary>Gives players without an avatar a random picture of a cat.</summary>
     static async Task ShowFace()
     {
         if (CurrentUser.Avatar.Length == 0)

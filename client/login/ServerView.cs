@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// The region in which the player meets others. Outside China players can choose one, if the edition has
-/// several. Until they do, the client finds the nearest region and keeps it.
+/// Lets players outside China choose the region of their matches, if the edition has several. If they haven't chosen
+/// one, the client finds the nearest region and keeps it.
 /// </summary>
 sealed class ServerView(Node screen) : Component, IRoomListener
 {
@@ -24,7 +24,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     public static bool IsNeeded => Cloud.Edition is { IsRegionCN: false, Rooms.HasRegions: true };
 
-    /// <summary>Whether the player could start now. Only then may an unknown region hold them up.</summary>
+    /// <summary>Whether the player could start now. Only then does the screen wait until the region is known.</summary>
     public bool IsWaitedFor { get; set; }
 
     protected override void OnCreate()

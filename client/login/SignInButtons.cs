@@ -5,6 +5,7 @@ namespace Velmora.Client;
 /// </summary>
 sealed class SignInButtons(Node row) : Component
 {
+    /// <summary>Distance between two buttons.</summary>
     const float Step = 240;
 
     static readonly (string Button, string Platform)[] providers =

@@ -1,19 +1,17 @@
 namespace Velmora.Client;
 
 /// <summary>
-/// Asks the server whether this version of the client can still be used. If it can't, the player
-/// learns where to get a newer one before they have started anything.
+/// Asks the server whether it accepts this version of the client. If it doesn't, a dialog tells the player where to get
+/// a newer version.
 /// </summary>
 static class VersionCheck
 {
     const string AskOperator = "新版本请向这个服务器的主人要";
 
-    /// <summary>
-    /// In China the game can be started offline, so players don't wait longer than this for the response.
-    /// </summary>
+    /// <summary>Maximum wait for the response in China, where the game also starts offline.</summary>
     static readonly TimeSpan maxWait = TimeSpan.FromSeconds(1.5);
 
-    /// <param name="closed">runs if the player closes the refusal without an answer</param>
+    /// <param name="closed">called if the player closes the dialog without choosing a button</param>
     /// <returns>false if the player can only update or quit</returns>
     public static async Task<bool> CheckIfCanAccess(Scene scene, Action closed)
     {

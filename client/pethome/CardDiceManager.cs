@@ -3,7 +3,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The dice board. A tap rolls once, a long press keeps rolling. The die tumbles until the server has answered. Then
+/// The dice board. A tap rolls once, a long press keeps rolling. The die tumbles until the server has responded. Then
 /// the card, the marker and the balances show the result one after the other.
 /// </summary>
 public sealed class CardDiceManager()
@@ -11,8 +11,8 @@ public sealed class CardDiceManager()
         closes: static sounds => sounds.PlayCommonButtonClick())
 {
     /// <summary>
-    /// Seconds from the result until the card is face up, until the strip of cards appears (if it was won), and until
-    /// the next roll may begin.
+    /// Seconds from the result of a roll until the card is face up, until the strip of cards appears if the roll has
+    /// won a draw, and until the next roll may begin.
     /// </summary>
     const float CardShownAfter = .4f, StripShownAfter = .5f, NextRollAfter = 1.2f;
     const float TumbleTime = .3f, HopTime = .06f, HopHeight = 26, CountTime = 1, BounceTime = .25f;
@@ -51,7 +51,7 @@ public sealed class CardDiceManager()
         diamonds = new(diamondForView);
         hintTextFeedback = new(hintText);
         plainHint = hintText.Style.Colour;
-        markerOffset = marker.Position - slot[11].Position;                        // their distance in the table
+        markerOffset = marker.Position - slot[11].Position;                        // as placed in the screen's table
         ((Widget)button).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopOnTouch(); };
         var press = button.Attach(new InputHandler());
         press.onClick += OnClickDetected;
@@ -65,7 +65,7 @@ public sealed class CardDiceManager()
         foreach (var label in fish) label.Jump();
         PutMarker(CurrentUser.CurrentDicePosition);
         ShowMultiple();
-        CheckDrawCardAnimation();                                      // a card may be waiting since the last time
+        CheckDrawCardAnimation();                                      // the player may have left before drawing a card
     }
 
     /// <summary>Updates the balances. During a roll they wait until the animation has shown the fish.</summary>
@@ -87,8 +87,8 @@ public sealed class CardDiceManager()
     // ---- rolling
 
     /// <summary>
-    /// Stops automatic rolling as soon as the finger touches the button, because each roll costs. That press does
-    /// nothing else.
+    /// Stops automatic rolling as soon as the finger touches the button, because each roll costs diamonds. The press
+    /// that stops it doesn't start another roll.
     /// </summary>
     void StopOnTouch()
     {
@@ -123,7 +123,7 @@ public sealed class CardDiceManager()
             if (!isAutoOpen || CurrentUser.DiceMultiple == 1) RefuseRoll();
             else
             {
-                CurrentUser.DiceMultiple = 1;                             // the diamonds are enough for a smaller stake
+                CurrentUser.DiceMultiple = 1;                             // rolling continues with the smallest stake
                 ShowMultiple();
             }
             return;
@@ -152,6 +152,7 @@ public sealed class CardDiceManager()
         ShowToast(outcome.GetFailureText(FailureTexts.AtHome));
     }
 
+    /// <summary>Moves the marker, and turns over the card with the result of a roll.</summary>
     void Show(int from, DiceRoll roll)
     {
         (die, rarity) = (roll.Die, roll.Kind);
@@ -241,7 +242,7 @@ public sealed class CardDiceManager()
             dice.Scale = 1 + .3f * 4 * t * (1 - t);
         }, then: () =>
         {
-            if (die == 0 && isOpeningCard) Tumble();                   // no answer yet
+            if (die == 0 && isOpeningCard) Tumble();                   // the server hasn't responded yet
         });
     }
 
@@ -254,7 +255,7 @@ public sealed class CardDiceManager()
         marker.Position = Vector2.Lerp(here, there, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
     }, Ease.Linear, then: () => Bounce(slot[(from + squares) % slot.Length]));
 
-    /// <summary>Lets the square give way when the marker lands on it.</summary>
+    /// <summary>Makes the square shrink for a moment when the marker lands on it.</summary>
     void Bounce(Widget square) =>
         App.Tweens.Run(square, BounceTime, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
 

@@ -46,7 +46,8 @@ public sealed class CardSliderManager : Component
     }
 
     /// <summary>
-    /// Draws a card. The strip keeps moving until the server has answered. Without an answer the player can tap again.
+    /// Draws a card. The strip keeps moving until the server has responded. If the request fails, the player can tap
+    /// again.
     /// </summary>
     async void OnClick()
     {

@@ -12,7 +12,7 @@ public sealed class CardStrip(bool[] unlocked, Random random)
 
     const float cardSpeed = 600, decelerationDuration = 3;
 
-    /// <summary>Number of cards to the left of the one under the frame.</summary>
+    /// <summary>Number of cards to the left of the card under the frame.</summary>
     const int Before = (cardCount - 1) / 2;
 
     readonly int[] rounds = new int[cardCount];
@@ -20,14 +20,16 @@ public sealed class CardStrip(bool[] unlocked, Random random)
     double distance, DecelerationX;
     float braked;
 
-    /// <summary>
-    /// Whether the cards move at full speed, slow down, or have stopped with the prize under the frame.
-    /// </summary>
+    /// <summary>Whether the cards move at full speed.</summary>
     public bool IsScrolling { get; private set; }
+
+    /// <summary>Whether the cards slow down after a tap.</summary>
     public bool IsDecelerating { get; private set; }
+
+    /// <summary>Whether the cards have stopped, with the prize under the frame.</summary>
     public bool IsAtRest { get; private set; }
 
-    /// <summary>The index of the card that will stop under the frame, as soon as it is visible; -1 before.</summary>
+    /// <summary>The index of the card that will stop under the frame; -1 until that card has come into view.</summary>
     public int targetCardIndex { get; private set; } = -1;
 
     static float CalculateTotalDecelerationDistance() => cardSpeed * decelerationDuration / 2;
@@ -87,6 +89,6 @@ public sealed class CardStrip(bool[] unlocked, Random random)
         if (share == 1) (IsDecelerating, IsAtRest) = (false, true);
     }
 
-    /// <summary>Returns how often a card has come in again on the left.</summary>
+    /// <summary>Returns how often a card has left the strip on the right and come back on the left.</summary>
     int RoundOf(int card) => (int)Math.Ceiling((card - Before + distance / Pitch - cardCount / 2) / cardCount);
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>The state of a cat in terms of the text table: mood, needs, and a wish.</summary>
+/// <summary>A cat's mood, needs and wish, each as a term of the text table.</summary>
 /// <param name="Needs">each term begins with its own comma</param>
 public sealed record CatState(string Mood, List<string> Needs, string? Wish)
 {

@@ -2,9 +2,10 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>The collection of all items that the cats have found, and those that are still missing.</summary>
+/// <summary>The items that the player's cats have found, and a list of all items that cats can find.</summary>
 public sealed class CollectionView() : Panel("petbook", opens: static sounds => sounds.PlayEnterTaskListSound())
 {
+    /// <param name="Value">null if no cat has found the item</param>
     sealed record Entry(CollectionDefine Define, int? Value);
 
     static readonly Color[] unknown =
@@ -31,7 +32,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         Fill(encyclopedia, () => shown);
     }
 
-    /// <summary>Adds the items that were found since the last time, and keeps the selected page.</summary>
+    /// <summary>Adds the items that were found since the panel was last open, and keeps the selected page.</summary>
     protected override void OnShow()
     {
         InitCollectionCards();

@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>Looks after one cat: food, toys, pocket money, books, and the letters that it brings.</summary>
+/// <summary>Looks after one cat: food, toys, pocket money, books, and the letters that the cat brings.</summary>
 sealed class PetCare
 {
     static readonly string[] reactions = ["encourage", "cheers", "love", "Arrogant", "despise"];
@@ -24,12 +24,14 @@ sealed class PetCare
         item.onStudy = () => view.studyView.Show(name, Cat);
     }
 
-    /// <summary>The current state of the cat. If another player has signed in meanwhile, it stays as it was.</summary>
+    /// <summary>
+    /// The current state of the cat. If the signed-in player doesn't have this cat, its last known state.
+    /// </summary>
     PetCatInfo Cat => known = UserManager.Instance.petInfo.petCatInfos.Find(cat => cat.id == known.id) ?? known;
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <summary>Updates the cat. If the player is looking at its wishes, they stay open.</summary>
+    /// <summary>Updates the cat. If its wishes are open, they stay open.</summary>
     /// <param name="since">when the player entered the room, in Unix seconds</param>
     public void Show(long since)
     {
@@ -81,11 +83,11 @@ sealed class PetCare
         if (!isDone) return;
         view.ShowDiamonds(diamonds);
         ShowThings();
-        if (item.IsShowingWishes) ShowInfo();               // the cat isn't hungry any more
+        if (item.IsShowingWishes) ShowInfo();               // it may say that the cat is hungry
         React("pethome/eat");
     }
 
-    /// <summary>Gives the cat a toy. First it shows its joy, then it plays.</summary>
+    /// <summary>Gives the cat a toy. The cat first reacts to the toy, and then plays with it.</summary>
     async void Play(int id)
     {
         var toy = Tables.FindToyConfig(id)!;
@@ -96,7 +98,7 @@ sealed class PetCare
             ShowThings);
     }
 
-    /// <returns>duration in seconds</returns>
+    /// <returns>duration of the reaction in seconds</returns>
     float React(string voice)
     {
         float takes = item.PlayAnim(reactions[Random.Shared.Next(reactions.Length)]);
@@ -109,7 +111,7 @@ sealed class PetCare
         if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is not (true, _))
             return;
         item.UpdatePocketMoney(Cat.money);
-        if (item.IsShowingWishes) ShowInfo();               // the cat isn't poor any more
+        if (item.IsShowingWishes) ShowInfo();               // it may say that the cat has no money
     }
 
     async void OpenLetter()

@@ -181,7 +181,7 @@ public sealed class PetCatItem : Component
         ShowFigure();
     }
 
-    /// <summary>Plays an animation once. After it the cat goes on with what it did before.</summary>
+    /// <summary>Plays an animation once. Then the cat continues to play with its toy, or idles.</summary>
     /// <returns>duration in seconds</returns>
     public float PlayAnim(string name)
     {

@@ -7,7 +7,8 @@ public sealed class PetFoodView() : PetShopView("foods", "食物 - ", static tab
     [Id] readonly Widget bowlText = null!;
 
     /// <summary>
-    /// Says what is left in the bowl, because new food replaces it. If the bowl is empty, says how long food lasts.
+    /// Shows how much food is left in the bowl, because new food replaces it. If the bowl is empty, shows how long food
+    /// lasts.
     /// </summary>
     public void Show(string name, PetCatInfo cat, Action<int> onBuyClick)
     {

@@ -3,10 +3,12 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The wallpaper and the furniture that the home has reached, its progress, and the next piece of furniture.
+/// The wallpaper and the furniture that the player has unlocked, the progress of the home, and the next piece of
+/// furniture.
 /// </summary>
 public sealed class PetRoom : Component
 {
+    /// <summary>Seconds in which new furniture appears, and seconds between two new pieces.</summary>
     const float AppearTime = .5f, Interval = .3f;
 
     [Id] readonly Widget wall = null!, homeLevelText = null!, homeFill = null!, homeProgressText = null!,
@@ -27,7 +29,7 @@ public sealed class PetRoom : Component
     protected override void OnUpdate(float time) =>
         wall.Parent!.Zoom = Math.Max(1, App.Stage.Root.Size.Y / wall.Size.Y);
 
-    /// <param name="isNew">whether to show how new things appear</param>
+    /// <param name="isNew">whether to animate new furniture and wallpaper</param>
     public void Show(PetInfo info, bool isNew)
     {
         if (shownGrowth == info.homeGrowthValue) return;
@@ -42,7 +44,9 @@ public sealed class PetRoom : Component
         Furnish(isNew);
     }
 
-    /// <summary>Returns how far it is to the next piece of furniture; "" if there is none.</summary>
+    /// <summary>
+    /// Returns how much growth the next piece of furniture needs; "" if the player has all furniture.
+    /// </summary>
     static string TipOf(int growth) =>
         PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next
             ? PetTexts.Filled(next.tips, Numbers.Format(next.value - growth)) : "";

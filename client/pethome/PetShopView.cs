@@ -3,7 +3,7 @@ namespace Velmora.Client.PetHome;
 /// <summary>A food or a toy, as it appears in a list.</summary>
 public readonly record struct PetProduct(int Id, string Look, string Name, string Describe, int Price);
 
-/// <summary>A list of things to buy for a cat with silverfish.</summary>
+/// <summary>A list of items that the player can buy for a cat. They cost silverfish.</summary>
 /// <param name="list">ID of the list widget</param>
 public abstract class PetShopView(string list, string title, Func<PetConfigData, IEnumerable<PetProduct>> wares)
     : Panel("")

@@ -3,6 +3,8 @@ namespace Velmora.Client.PetHome;
 /// <summary>
 /// A post about a cat's outing as players read it: with its owner's current name and avatar, and in their own language.
 /// </summary>
+/// <param name="Value">the value of the found item; 0 if the cat has found nothing</param>
+/// <param name="IsRise">whether the found item is more valuable than the one that the player had</param>
 public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetEvent Outing, long Time,
     CollectionDefine? Find, int Value, bool IsNew, bool IsRise)
 {

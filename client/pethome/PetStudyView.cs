@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>The four books of a cat, and how far it has read them.</summary>
+/// <summary>The four books of a cat, and how far the cat has read each.</summary>
 public sealed class PetStudyView() : Panel("")
 {
     [Id] readonly Widget titleText = null!, levelText = null!, careerText = null!;
@@ -9,7 +9,7 @@ public sealed class PetStudyView() : Panel("")
     PetCatInfo cat = new();
     PetBook books = new([]);
 
-    /// <summary>Called with the cat and the index of the book that it should go on with.</summary>
+    /// <summary>Called with the cat and the index of the book that the cat should read next.</summary>
     public Action<PetCatInfo, int>? onBuyClick { get; set; }
 
     protected override void OnCreate()

@@ -1,8 +1,8 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The pet home: a room and its cats. All changes here are deeds, see <see cref="PetHomeRules"/>: this page sends them
-/// and shows the results. While it is open, it asks the server once a minute what has changed over time.
+/// The pet home: a room and its cats. All changes are player actions, see <see cref="PetHomeRules"/>: this page sends
+/// them and shows the results. While the page is open, it asks the server once a minute what has changed over time.
 /// </summary>
 public sealed class PetView()
     : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(),
@@ -60,7 +60,7 @@ public sealed class PetView()
         else ShowToast(ErrorTexts.NoConnection);
     }
 
-    /// <summary>Shows the home as the player has left it, and updates it as soon as the server has answered.</summary>
+    /// <summary>Shows the home as the player has left it, and updates it as soon as the server has responded.</summary>
     protected override void OnShow()
     {
         foreach (var balance in balances) balance.Jump();
@@ -81,7 +81,7 @@ public sealed class PetView()
         ShowDiamonds(diamonds);
     }
 
-    /// <summary>Shows the cats that are at home. None comes or goes until the player enters again.</summary>
+    /// <summary>Shows the cats that are at home. Cats come and go only when the player enters the home.</summary>
     void ShowCats()
     {
         long since = DateTimeUtil.GetSecondsTimestamp();
@@ -142,7 +142,7 @@ public sealed class PetView()
         }
         if (outcome == Outcome.Done) return (!IsDestroyed, result);
         ShowToast(outcome.GetFailureText(texts ?? FailureTexts.AtHome));
-        if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();  // the player has been here with another device
+        if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();  // the player has changed something on another device
         // This version may offer something that has been removed or has another price.
         if (outcome == Outcome.Failed) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(Scene));
         return default;
@@ -171,7 +171,7 @@ public sealed class PetView()
         UpdateCatAvatarItem();
     }
 
-    /// <summary>Celebrates a new level on top of the cat's books for a moment. A tap ends it.</summary>
+    /// <summary>Shows a short celebration of a cat's new level, above its books. A tap ends it.</summary>
     void Celebrate(PetCatInfo cat, int diamonds)
     {
         GUISoundManager.Instance?.PlayStarIncreaseSound();

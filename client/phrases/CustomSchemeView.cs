@@ -18,10 +18,14 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
     public required MessagesUI messages { get; init; }
     public bool isEdit { get; private set; }
 
-    /// <summary>The label of the button that restores the default, and the question that it asks first.</summary>
+    /// <summary>The label of the button that restores the default.</summary>
     public abstract string ToDefault { get; }
+
+    /// <summary>The question that the player must confirm before the default is restored.</summary>
     protected abstract string Question { get; }
     protected abstract string NothingChosen { get; }
+
+    /// <summary>ID of the list with everything that can be chosen.</summary>
     protected abstract string Catalogue { get; }
 
     protected abstract IEnumerable<int> Offer();
@@ -54,7 +58,7 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
         SetEntries(stored.Read(App.Preferences));
     }
 
-    // Something may have been unlocked in the meantime.
+    // The player may have unlocked something while the page was hidden.
     protected override void OnShow() => Refresh();
 
     void Refresh()

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// Asks players with a generated name once, on the home screen, for a name of their own. They may keep the old one.
+/// Asks players with a generated name once, on the home screen, for a name of their own. They may keep the generated
+/// name.
 /// </summary>
 sealed class FirstNamePrompt(Action changed) : Component
 {

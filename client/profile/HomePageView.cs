@@ -3,7 +3,8 @@ using Velmora.Client.Heroes;
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// The avatar, the name and the rank of a player, and six statistics. Answers are ignored once another player is shown.
+/// The avatar, the name and the rank of a player, and six statistics. Late responses about the player who was shown
+/// before are ignored.
 /// </summary>
 sealed class HomePageView
 {
@@ -37,8 +38,8 @@ sealed class HomePageView
     }
 
     /// <summary>
-    /// Shows a player. Values that are already known stay until the answers arrive, because all of them may have
-    /// changed.
+    /// Shows a player. If the same player was shown last, the old values stay visible until the server has sent the new
+    /// ones.
     /// </summary>
     public void Show(string userId, string url, string name)
     {

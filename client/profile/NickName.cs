@@ -8,7 +8,7 @@ static class NickName
 
     /// <param name="changed">called when the player has the new name</param>
     /// <param name="isFirst">
-    /// Whether the player still has a generated name. Then the question whether to change it is left out.
+    /// Whether the player has a generated name. If so, a free change needs no confirmation.
     /// </param>
     public static void Open(Scene scene, Action changed, bool isFirst = false)
     {

@@ -3,8 +3,8 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// The small menu next to an avatar. For the player it has everything that can be changed, for others only a button
-/// that copies the name.
+/// The small menu next to an avatar. On the player's own profile, it offers everything that can be changed. On other
+/// profiles, it only has a button that copies the name.
 /// </summary>
 sealed class PlayerSetting
 {
@@ -62,7 +62,8 @@ sealed class PlayerSetting
     }
 
     /// <summary>
-    /// Adapts the height of the menu to its buttons. Only accounts of the store have an avatar there.
+    /// Adapts the height of the menu to its buttons. Only players who have signed in with the store can load their
+    /// avatar from it.
     /// </summary>
     void Fit()
     {

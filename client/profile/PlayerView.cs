@@ -42,8 +42,8 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
     protected override void OnHide() => other = null;
 
     /// <summary>
-    /// Opens the match history of the player. A match may lead to another player's profile and history, which then lie
-    /// above the first ones.
+    /// Opens the match history of the player. From a match in it, the player can open another player's profile and
+    /// history. Those open above this profile.
     /// </summary>
     void ShowRecords()
     {

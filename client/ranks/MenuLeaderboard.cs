@@ -9,7 +9,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     const int State = 0, Rank = 1;
     const float LoadDelay = .2f, UpdateInterval = 1, Dimmed = .55f;
 
-    /// <param name="Friend">null for the player, whose name and avatar may have changed</param>
+    /// <param name="Friend">null for the signed-in player, whose name and avatar may have changed</param>
     readonly record struct Cell(User Known, FriendRecord? Friend)
     {
         public User User => Friend == null && CurrentUser.OwnUser is { } now ? now : Known;
@@ -46,7 +46,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         App.Scheduler.After(Node, LoadDelay, () => _ = Cloud.RunAndLogErrors(Init));
     }
 
-    /// <summary>Reloads the friends, who may have come or gone while the player was in a match.</summary>
+    /// <summary>Reloads the friends. During a match, players may have become friends or ended a friendship.</summary>
     async Task Init()
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
@@ -64,8 +64,8 @@ public sealed class MenuLeaderboard(Node home) : Component
     }
 
     /// <summary>
-    /// Returns the players in the order of their ranks. Friends without a rank come last. A player without a rank
-    /// appears only if nobody has one.
+    /// Returns the players in the order of their ranks. Friends without a rank come last. The signed-in player appears
+    /// only with a rank, or if nobody has one.
     /// </summary>
     static IEnumerable<Cell> InOrder(ICollection<string> ids)
     {

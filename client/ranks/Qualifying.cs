@@ -10,8 +10,8 @@ public static class Qualifying
     public static RankLevel? TierOf(int level) => RankLevel.Find(CurrentUser.qualifyingConfigData, level);
 
     /// <summary>
-    /// Returns the player's rank; the first one if the player hasn't played a ranked match yet; null if the server
-    /// doesn't answer.
+    /// Returns the player's rank; the lowest one if the player hasn't played a ranked match yet; null if the server
+    /// doesn't respond.
     /// </summary>
     public static async Task<Rank?> Load()
     {

@@ -73,7 +73,7 @@ public sealed class QualifyingView()
         ladderScoreTxt.Text = Numbers.Format(UserManager.Instance.LadderScore);
     }
 
-    /// <summary>A ladder search goes on whatever the player does, so the page that shows it must stay open.</summary>
+    /// <summary>Disables the tabs during a match search, so that the page that shows the search stays open.</summary>
     protected override void OnUpdate(float time) =>
         qualifyingBtn.Enabled = ladderBtn.Enabled = ladderMatchingBtn.Enabled =
             MenuManager.Instance is not { isMatching: true };

@@ -52,7 +52,7 @@ public sealed class Rankings : Component
         if (ownerRankingInfo == null && await Store.GetQualifyingData() != null) await Init();
     }
 
-    /// <summary>Returns the rankings, and loads them if necessary; null if the server doesn't answer.</summary>
+    /// <summary>Returns the rankings, and loads them if necessary; null if the server doesn't respond.</summary>
     public async Task<Rankings?> GetOrLoad()
     {
         await reading;
@@ -64,14 +64,16 @@ public sealed class Rankings : Component
         (friendsRankingInfos ?? wholeRegionRankingInfos) != null
             && (friendsLadderInfos ?? wholeRegionLadderInfos) != null;
 
-    /// <summary>Whether the rankings have loaded and the player's friends are still the same.</summary>
+    /// <summary>Whether the rankings have loaded, and the player's list of friends hasn't changed since.</summary>
     public bool AreCurrent => AreKnown && friends.Order().SequenceEqual(Friends.Order());
 
     /// <summary>
-    /// Reloads everything. If a load is in progress, this waits for its end, so that the newest answers win.
+    /// Reloads everything. If the rankings are already loading, this first waits until they have loaded. So the newest
+    /// responses win.
     /// </summary>
     public Task Init() => reading = Read(reading);
 
+    /// <summary>Loads the rankings after the previous load has ended.</summary>
     async Task Read(Task before)
     {
         await before.ConfigureAwait(
@@ -95,7 +97,8 @@ public sealed class Rankings : Component
         List<LeaderboardEntry> board = isLadder
             ? [.. ladder?.Select(GetOrCreate) ?? []]
             : [.. ranking?.Select(static (row, i) => GetOrCreate(row, i + 1)) ?? []];
-        // Friends without a rank follow with the first rank. If nobody has played on the ladder, it stays empty.
+        // Friends without a rank come last, with the lowest rank. If no friend has played on the ladder, it stays
+        // empty.
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
             var missing = CurrentUser.friendInfos
@@ -130,7 +133,9 @@ public sealed class Rankings : Component
         WithName(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar,
             Score: (int)row.Value + TapLeaderboard.FirstScore));
 
-    /// <summary>Uses the player's current name and avatar, which may have changed since.</summary>
+    /// <summary>
+    /// Uses the signed-in player's current name and avatar, which may be newer than those in the ranking.
+    /// </summary>
     static LeaderboardEntry WithName(LeaderboardEntry standing) =>
         standing.IsOwn ? standing with { Name = CurrentUser.UserName, Avatar = CurrentUser.Avatar } : standing;
 }

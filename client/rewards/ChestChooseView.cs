@@ -1,8 +1,8 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The choice from a hero chest: one of several heroes, or coins. The chest counts as opened only with the choice, so
-/// the caller saves both together. Until then the player can open it again.
+/// Lets the player choose one reward from a hero chest: one of several heroes, or coins. The chest counts as opened
+/// when the choice has been saved. Players who leave without a choice can open it again.
 /// </summary>
 sealed class ChestChooseView()
     : Panel("", "ChestChooseView", opens: static sounds => sounds.PlayOpenChestSound(), closes: static _ => { })
@@ -30,7 +30,7 @@ sealed class ChestChooseView()
     }
 
     /// <param name="confirmed">saves the choice, and returns whether that succeeded</param>
-    /// <param name="done">receives the reward; null if the player has left the choice for later</param>
+    /// <param name="done">receives the reward; null if the player has left without a choice</param>
     public void Show(Func<string, Task<bool>> confirmed, Action<RewardInfo?> done)
     {
         (this.confirmed, this.done) = (confirmed, done);

@@ -3,7 +3,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The way in which chests and gifts open: they shake, the lid flies off, and they fade away while the contents appear.
+/// Animates chests and gifts that open: they shake, the lid flies off, and they fade away while the contents appear.
 /// </summary>
 static class ChestOpening
 {

@@ -6,7 +6,7 @@ namespace Velmora.Client.Rewards;
 /// Shows the rewards that a player has received. Heroes and skins get a stage of their own afterwards.
 /// <code>Panel.GetOrCreate&lt;ClaimRewardsView&gt;(Scene).Show(RewardInfo.Coins(300),
 /// RewardInfo.Experience(100));</code>
-/// It only displays them: the player already owns them. A hero chest is the exception, see
+/// The panel only displays rewards that the player already owns. A hero chest is the exception, see
 /// <see cref="ChestChooseView"/>.
 /// </summary>
 public sealed class ClaimRewardsView()
@@ -17,7 +17,8 @@ public sealed class ClaimRewardsView()
     const int MaxPerLine = 6;
 
     /// <summary>
-    /// Seconds before a press counts. An earlier one was the second press of a double tap on the previous button.
+    /// Seconds before a press counts. An earlier press is probably the second half of a double tap on the previous
+    /// button.
     /// </summary>
     const float MinViewTime = .5f;
 

@@ -9,7 +9,7 @@ public sealed class GiftPackageCodeView : Component
     static readonly int[] explained = [1, 100006, 100008, 100016, 100025];
 
     /// <summary>
-    /// Not part of a screen: a code can be used only once, so its coins must arrive even if the player leaves.
+    /// Independent of the screen: a code can be used only once, so its coins must arrive even if the player leaves.
     /// </summary>
     readonly TapGiftPack tapGiftPack = new();
 

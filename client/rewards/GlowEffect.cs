@@ -2,12 +2,14 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>Highlights something that has just improved: it leaps out of a light.</summary>
+/// <summary>
+/// Highlights a widget whose content has just improved: the widget grows quickly in front of a light.
+/// </summary>
 static class GlowEffect
 {
     const float LeapTime = .4f, LightTime = 1.4f, Wide = 2.2f;
 
-    /// <param name="core">the part of it that the light shines behind</param>
+    /// <param name="core">the part of the widget that has the light behind it</param>
     public static void Attach(Node thing, Node core, float wait = 0)
     {
         Shine(core, wait);

@@ -3,8 +3,8 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// Lets a reward fly to where it belongs: coins to the balance, which counts them when they arrive,
-/// experience to the level. If the screen shows no such place, nothing flies.
+/// Lets a reward fly to where it belongs: coins to the balance, which counts them when they arrive, experience to the
+/// level. If the screen shows neither, nothing flies.
 /// </summary>
 static class RewardFlight
 {
@@ -26,7 +26,7 @@ static class RewardFlight
             ? scene.Root.FindAll<Node>(id).FindLast(static node => node.IsShown) : null;
 
     /// <summary>
-    /// Makes the balance wait, because the player sees the reward first. <see cref="Send"/> it afterwards.
+    /// Makes the balance show its old value while the player looks at the reward. Call <see cref="Send"/> afterwards.
     /// </summary>
     public static void DelayBalance(Scene scene, RewardInfo reward)
     {
@@ -48,7 +48,7 @@ static class RewardFlight
             scene.App.Tweens.Run(piece, FlightTime, t =>
             {
                 (piece.Alpha, piece.Scale) = (Math.Min(1, t * 8), 1 - .4f * t);
-                // First they spread out, then they fly to the same place.
+                // The pieces first spread out, and then all fly to the balance.
                 piece.Position =
                     Vector2.Lerp(Vector2.Lerp(from, aside, Math.Min(1, t * 3)), place.Bounds.Middle, t * t);
             }, Ease.InOut, wait: wait + i * Pause, then: piece.Destroy);

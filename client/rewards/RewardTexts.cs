@@ -4,7 +4,8 @@ namespace Velmora.Client.Rewards;
 static class RewardTexts
 {
     /// <summary>
-    /// Returns the message for a reward. If the player already owned it, the message says that there are coins instead.
+    /// Returns the message for a reward. If the player already owned the hero or skin, the message names the coins that
+    /// they got instead.
     /// </summary>
     public static LocalizedText GetMessage(RewardInfo wanted, RewardInfo reward) =>
         wanted.type == reward.type

@@ -37,7 +37,7 @@ public sealed class RewardsAtHome(Node home) : Component
         });
     }
 
-    /// <summary>Nothing comes up by itself any more.</summary>
+    /// <summary>Whether no more windows will open by themselves.</summary>
     public bool IsDone => isKnown && !isDue && IsFree;
 
     protected override void OnUpdate(float time)
@@ -54,7 +54,7 @@ public sealed class RewardsAtHome(Node home) : Component
         if (!IsFree) return;
         if (newLevel.Show())
         {
-            passed = -LevelUpCelebration.Lasts;                           // nothing else opens before it is over
+            passed = -LevelUpCelebration.Lasts;                           // nothing else opens during the celebration
             return;
         }
         if (!isDue || SignInView.Days is not { } days) return;

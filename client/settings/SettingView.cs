@@ -23,7 +23,7 @@ public class SettingView(string table)
 
     protected override void OnCreate()
     {
-        // The table also contains windows that open by themselves.
+        // The screen's table also contains windows that open separately from the settings.
         foreach (var other in Widgets.Children.Where(child => child != settingContent).ToArray()) Scene.Root.Add(other);
         beside.Clicked += Close;
         layoutBtn.Clicked += Close;
@@ -89,7 +89,7 @@ public class SettingView(string table)
     internal void NotifyChanged(string name, float value) =>
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 
-    /// <summary>The volumes on this device, for screens that have no such settings.</summary>
+    /// <summary>Returns the sound volume on this device, even if no settings panel exists.</summary>
     public static float GetSoundVolume(App app) => Volume.Load(app.Preferences, SoundValue, SoundSwitch);
     public static float GetMusicVolume(App app) => Volume.Load(app.Preferences, MusicValue, MusicSwitch);
     public static void SaveSoundVolume(App app, float value) =>

@@ -77,7 +77,8 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     }
 
     /// <summary>
-    /// Buys vouchers. The window closes before the failed purchase is repeated, because that may need the window again.
+    /// Buys vouchers. The window closes before the failed purchase is repeated, because the repeated purchase may open
+    /// the window again.
     /// </summary>
     async Task Recharge(ProductInfo product, Func<Task>? again)
     {

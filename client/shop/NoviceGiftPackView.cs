@@ -57,7 +57,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         heroOffers = [.. PurchaseDelivery.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
         skinOffers = [.. PurchaseDelivery.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]),
             int.Parse(key.Split('_')[1])))];
-        if (hero is { IsOwned: true }) hero = null;             // bought since it was selected here
+        if (hero is { IsOwned: true }) hero = null;             // bought elsewhere after it was selected
         if (skin is { IsOwned: true }) skin = null;
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();

@@ -9,9 +9,9 @@ public enum UnlockType { Hero, Skin, Emoticon, EmoticonPack }
 /// <summary>
 /// A hero, a skin, an emoticon or a pack of emoticons for sale, with its current price and its key in the account.
 /// </summary>
-/// <param name="Key">its key among the player's unlocked items</param>
+/// <param name="Key">the item's key among the player's unlocked items</param>
 /// <param name="Name">name of the hero, even for a skin</param>
-/// <param name="Look">its image, as in the tables of the screens</param>
+/// <param name="Look">the item's image, as in the tables of the screens</param>
 /// <param name="Coins">0 if it isn't sold for coins</param>
 /// <param name="Vouchers">0 if it isn't sold for vouchers</param>
 /// <param name="Original">the price in vouchers before the discount, or 0</param>
@@ -30,7 +30,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         _ => CurrentUser.unlockEmoticon
     };
 
-    /// <summary>Whether the player owns it. Heroes without a price belong to everybody.</summary>
+    /// <summary>Whether the player owns the item. Heroes without a price belong to everybody.</summary>
     public bool IsOwned =>
         Type == UnlockType.EmoticonPack ? CurrentUser.Prices.IsUnlockEmoticonGiftPack(Key, CurrentUser.unlockEmoticon)
         : Owned.GetValueOrDefault(Key) || Type == UnlockType.Hero && !CurrentUser.herosPrice.ContainsKey(Key);

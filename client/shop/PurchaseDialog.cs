@@ -46,8 +46,8 @@ public static class PurchaseDialog
     }
 
     /// <summary>
-    /// Buys with vouchers. Players without enough of them can buy some, and the purchase follows. Not during a match,
-    /// which doesn't wait for that.
+    /// Buys with vouchers. Players who don't have enough can buy more, and then the purchase is repeated. During a
+    /// match, they only get a message.
     /// </summary>
     public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock)
     {
@@ -121,7 +121,7 @@ public static class PurchaseDialog
         if (scene.Root.GetComponentInChildren<ClaimRewardsView>() is not { IsOpen: true }) ShowToast(scene, "解锁成功");
     });
 
-    /// <summary>Adds new emoticons to those that matches offer, if there is room.</summary>
+    /// <summary>Adds new emoticons to those that the player can use in matches, if there is room.</summary>
     static void AddToMatches(Scene scene, Offer offer)
     {
         var bought = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticons.Where(info => offer.Type switch

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Sells vouchers and the monthly card for money. Every voucher balance leads here.</summary>
+/// <summary>Sells vouchers and the monthly card for money.</summary>
 public sealed class RechargeView() : PaymentPanel("topup")
 {
     /// <summary>Prices in yuan, shown while there is no payment service.</summary>

@@ -22,7 +22,7 @@ static class ShopCatalogue
         select Offer.OfDiscount(hero, discount));
 
     /// <summary>
-    /// Packs come first, as long as each is cheaper than the emoticons in it that the player doesn't own.
+    /// Packs come first. A pack is left out if its emoticons that the player doesn't own are cheaper one by one.
     /// </summary>
     public static List<Offer> Emoticons() =>
     [
@@ -30,7 +30,7 @@ static class ShopCatalogue
         .. Lay(EmoticonList.All.Select(Offer.OfEmoticon))
     ];
 
-    /// <summary>Sorts the newest goods to the front.</summary>
+    /// <summary>Returns the newest items first, and the items that the player owns last.</summary>
     static List<Offer> Lay(IEnumerable<Offer> offers)
     {
         var all = offers.ToLookup(static offer => offer.IsOwned);

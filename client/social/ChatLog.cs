@@ -1,7 +1,9 @@
 namespace Velmora.Client.Social;
 
-/// <param name="Sending">ID of the player's own message until it has been delivered</param>
-/// <param name="IsLost">whether it can't be delivered</param>
+/// <param name="Sending">
+/// ID of a message from the signed-in player that hasn't been delivered yet; otherwise null
+/// </param>
+/// <param name="IsLost">whether the message can't be delivered</param>
 public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time, Guid? Sending = null,
     bool IsLost = false)
 {
@@ -26,10 +28,10 @@ public sealed class ChatLog
     static UserManager CurrentUser => UserManager.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
-    /// <summary>Raised when a message from the player has been delivered, or can't be.</summary>
+    /// <summary>Raised when a message from the player has been delivered or has failed.</summary>
     public event Action<string>? SendCompleted;
 
-    /// <summary>Raised for each new message. Older ones are added silently.</summary>
+    /// <summary>Raised for each new message, but not for older messages that are loaded later.</summary>
     public event Action<string, ChatLine>? LineAdded;
 
     /// <summary>Raised when this number of older messages has been inserted before the others.</summary>
@@ -50,7 +52,7 @@ public sealed class ChatLog
     {
         conversations.Clear();
         if (!CurrentUser.areFriendsKnown) await TapFriendsAPI.Instance.InitFriendInfos();
-        if (isClosed) return;  // a newer log already receives the messages
+        if (isClosed) return;  // another log has replaced this one
         // Subscribe first: messages that arrived while the player was away are delivered as soon as the chat opens.
         await Chat.AddListener(OnMessage, (friend, sender, message, _) =>
         {
@@ -66,7 +68,7 @@ public sealed class ChatLog
                 _ = Cloud.RunAndLogErrors(() => JoinLater(room));
     }
 
-    /// <summary>Joins a room after an answer was lost.</summary>
+    /// <summary>Tries to join a room until the server responds.</summary>
     async Task JoinLater(ChatRoom room)
     {
         bool hasJoined = await Retry.RunUntilSuccess(() => Chat.JoinComprehensiveChatRoom(room, Before(room)),
@@ -133,7 +135,7 @@ public sealed class ChatLog
     }
 
     /// <summary>
-    /// Returns whether the message is already there. Messages that arrive while older ones load come twice.
+    /// Returns whether the conversation contains a message. Messages that are sent while older ones load arrive twice.
     /// </summary>
     bool IsThere(string conversation, ChatLine line) =>
         GetLines(conversation)

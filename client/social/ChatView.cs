@@ -4,7 +4,7 @@ namespace Velmora.Client.Social;
 
 /// <summary>
 /// The drawer with the chat rooms and the chats with friends. It receives messages from <see cref="Init"/> on, even
-/// while it is closed. The button on the home screen then shows the latest message, and a dot for unread ones from
+/// while it is closed. The button on the home screen then shows the latest message, and a dot for unread messages from
 /// friends.
 /// </summary>
 public sealed partial class ChatView()
@@ -70,7 +70,8 @@ public sealed partial class ChatView()
     protected override void OnDestroy() => log.Close();
 
     /// <summary>
-    /// Starts receiving messages. The home screen calls this as soon as it appears; otherwise the first opening does.
+    /// Starts receiving messages. The home screen calls this as soon as it appears. Without a home screen, the panel
+    /// calls it when it first opens.
     /// </summary>
     public void Init()
     {
@@ -303,13 +304,13 @@ public sealed partial class ChatView()
         string text = Unprintable().Replace(field.Text, "");
         string conversation = pages.Shown == Friends ? conversationKey : room.Key;
         field.Set(text);
-        // The player has pressed twice, and the message is already on its way.
+        // An empty field shortly after a message means that the player has pressed twice.
         if (text == "" && App.Time < lastSent + UpdateInterval) return;
         if (text == "") ShowToast("发送内容为空");
         else if (conversation == "") ShowToast("请选择聊天对象");
         else if (field.SendText(line => log.Send(conversation, line))) lastSent = (float)App.Time;
     }
 
-    /// <summary>Pictures for which the game's face has no letter.</summary>
+    /// <summary>Emoji and other characters that the game's font doesn't contain.</summary>
     [GeneratedRegex(@"\p{Cs}|\p{Co}|\p{Cn}|[\u2702-\u27B0]")] private static partial Regex Unprintable();
 }

@@ -43,6 +43,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
             ? Read() : LoadingOverlay.Load(Node, Read));
     }
 
+    /// <summary>Reloads the friends; returns null if they can't be loaded.</summary>
     static async Task<List<FriendRecord>?> Read()
     {
         await Friends.ReloadFriends();
@@ -61,7 +62,10 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         if (updateFriendListTime <= 0) Refresh();
     }
 
-    /// <summary>Shows the friends from memory. The flag makes the client reload them when something changes.</summary>
+    /// <summary>
+    /// Shows the friends as last loaded. <c>needUpdateFriendList</c> makes the client reload them when something
+    /// changes.
+    /// </summary>
     void Refresh()
     {
         updateFriendListTime = UpdateInterval;

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Social;
 
-/// <summary>A mail with its reward. Its state is what the server has confirmed.</summary>
+/// <summary>A mail and its reward.</summary>
 public sealed class Mail
 {
     public enum Gift { None, Coins, Hero, Skin, Vouchers }
@@ -61,7 +61,9 @@ public sealed class Mail
 
     public string Date(DateTime now) => DateTimeUtil.DayAndClock(Time, now);
 
-    /// <summary>The text of the mail. For the answer to a report it is put together from the result.</summary>
+    /// <summary>
+    /// The text of the mail. For a mail about a player's report, the text is built from the result of the report.
+    /// </summary>
     public string Content
     {
         get
@@ -88,5 +90,7 @@ public sealed class Mail
     static string Known(string text) => LocalizationUtil.FindTranslation(text) ?? text;
 
     static string FormatScore(int? score) => score is { } known ? Mark(Numbers.Format(known)) : "0";
+
+    /// <summary>Returns the text in gold.</summary>
     static string Mark(string words) => Gold + PlayerText.ToSingleLine(words) + "</color>";
 }

@@ -29,7 +29,8 @@ public sealed class MailBox(Action<LocalizedText> say)
     public bool IsKnown { get; private set; }
 
     /// <summary>
-    /// Loads the mails. Without an answer, they stay as they are. Changes that are made during the load are kept.
+    /// Loads the mails. If the server doesn't respond, the mails stay as they are. Mails that the player opens, claims
+    /// or deletes during the load keep that state.
     /// </summary>
     /// <returns>null if the mails have never been loaded</returns>
     public async Task<List<Mail>?> Load()

@@ -25,7 +25,8 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         page.Attach(new LinkOpener());
         (scrollView.CreateRow, scrollView.Count) = (() => page, 1);
         cancelLabel.Clicked += Close;
-        Widgets.Find<Widget>("shade").Clicked += Close;  // the close button of the window below is visible through it
+        // The close button of the window below shows through the shade. Players who tap it want to close this window.
+        Widgets.Find<Widget>("shade").Clicked += Close;
         confirmLabel.Clicked += () =>
         {
             Widgets.Visible = false;

@@ -22,6 +22,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     [Id] readonly Widget shade = null!, blockBtn = null!, bannedBtn = null!, cardInviteBtn = null!;
     Form full = null!, small = null!;
+
+    /// <summary>The look of the dark background behind the full form, and the player who is shown.</summary>
     string shadow = "", userId = "", url = "", name = "";
     Panel? parent;
     int openings;
@@ -89,7 +91,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     }
 
     /// <summary>
-    /// The status of a friend, which may change while the card is open, or of the player; null for all others.
+    /// The status of a friend, which may change while the card is open, or of the signed-in player; null for all other
+    /// players.
     /// </summary>
     string? State
     {
@@ -137,7 +140,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     }
 
     /// <summary>
-    /// Loads what the caller didn't know. The answer is ignored if the card shows another player by then.
+    /// Loads what the caller didn't know. The response is ignored if the card then shows another player.
     /// </summary>
     async Task LookUp(Form form)
     {
@@ -197,7 +200,9 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         AskAbout("确定禁言{0}吗", "", () => TapDataStorage.Instance.AddChatBanned(target));
     }
 
-    /// <summary>Asks a question with the player's name, and another text, in gold.</summary>
+    /// <summary>
+    /// Asks for a confirmation. The question contains the player's name and another text, both in gold.
+    /// </summary>
     void AskAbout(string question, string place, Func<Task> confirmed)
     {
         static string Gold(string words) => $"<color=#FED702>{PlayerText.ToSingleLine(words)}</color>";

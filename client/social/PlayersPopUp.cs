@@ -29,7 +29,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     }
 
     /// <summary>
-    /// For actions that go through the outbox. The row disappears at once, so a second tap hits the next one.
+    /// Binds a button to an action that is sent in the background. The row disappears at once, so a second tap hits the
+    /// next row.
     /// </summary>
     void OnTap(string button, Action<string, FriendRequest?> act) => popUpItemParent.OnTap(i =>
     {
@@ -96,7 +97,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     static IEnumerable<(FriendRecord, FriendRequest?)> Waiting =>
         Requests.Select(static request => (new FriendRecord(request.From, true, null), (FriendRequest?)request));
 
-    /// <summary>Follows requests that come or are answered while the window is open.</summary>
+    /// <summary>Updates the list when requests arrive or are answered while the window is open.</summary>
     protected override void OnUpdate(float time)
     {
         if (kind != Kind.Requests) return;
@@ -139,7 +140,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     void ShowPlayer(Node row, int i)
     {
         var (player, request) = popUpItems[i];
-        // Declined by the player, or withdrawn by the other one before they asked again.
+        // The signed-in player has declined the request, or the other player has replaced it by a new one.
         bool isEarlier = request != null && !UserManager.Instance.friendRequests.Contains(request);
         row.ShowFriend(player, "remarksTxt");
         if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = isEarlier

@@ -1,8 +1,8 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// Loads the player's data. Sent when the client starts, until it succeeds, and at each midnight. It also
-/// creates missing rows and delivers mail, and can be repeated without harm.
+/// Loads the player's data. The client sends this request at each start until it succeeds, and at each midnight. The
+/// server then also creates missing rows and delivers mail. Repeating the request does no harm.
 /// </summary>
 public sealed record LoadPlayer : IRequest<PlayerSnapshot>;
 

@@ -12,6 +12,7 @@ public static partial class PlayerName
     /// <summary>Characters that look empty, although Unicode counts them as letters or symbols.</summary>
     static readonly int[] empty = [0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0, 0xFFFC];
 
+    /// <summary>Categories of characters that can't be seen.</summary>
     static readonly UnicodeCategory[] invisible =
     [
         UnicodeCategory.Control, UnicodeCategory.Format, UnicodeCategory.LineSeparator,
@@ -91,7 +92,8 @@ public static partial class PlayerName
     }
 
     /// <summary>
-    /// Returns a form of the name that is the same for all names that look alike. Only one player can have such a name.
+    /// Returns a form of the name that is the same for all names that look alike. Only one player can have a name of
+    /// this form.
     /// </summary>
     public static string GetLookalikeKey(string name)
     {
@@ -137,8 +139,8 @@ public static partial class PlayerName
     const string LikeLatin = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧհոսցօՍՕɑɡ";
 
     /// <summary>
-    /// All letters that look like Latin ones: those above, whole alphabets, small capitals, ligatures, and full-width
-    /// and mathematical letters.
+    /// All letters that look like Latin ones: those in <see cref="LikeLatin"/>, whole alphabets, small capitals,
+    /// ligatures, and full-width and mathematical letters.
     /// </summary>
     [GeneratedRegex("[" + LikeLatin + @"\u13A0-\u13FF\u1D00-\u1D7F\u2100-\u214F\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF"
         + @"\uFB00-\uFB06\uFF21-\uFF3A\uFF41-\uFF5A\uD835]")]

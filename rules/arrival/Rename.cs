@@ -8,7 +8,7 @@ public sealed record Rename([MaxSize(100)] string Name, [MaxSize(1_000_000)] int
 
     public static readonly string[] Classes = [PlayerRank.Class, PlayerProfile.Class];
 
-    /// <summary>The caller has made sure that no other player has the name.</summary>
+    /// <summary>The caller must make sure that no other player has the name.</summary>
     public bool Apply(ActionContext context)
     {
         var account = context.Account;

@@ -7,11 +7,11 @@ namespace Velmora.Rules;
 public enum TreasureChestType { Common, Rare, Epic, Legendary, Stellar }
 
 /// <summary>The content of a chest: tickets, and heirloom parts of three qualities (common, rare and epic).</summary>
-/// <param name="name">key of its name in the texts</param>
+/// <param name="name">key of the chest's name in the texts</param>
 /// <param name="cashRange">minimum and maximum number of tickets, in steps of ten</param>
 /// <param name="cardCounts">number of parts, by quality</param>
-/// <param name="cardStacks">number of different pieces that these parts belong to, by quality</param>
-/// <param name="countRange">minimum and maximum number of parts for one piece, by quality</param>
+/// <param name="cardStacks">number of different heirlooms that these parts belong to, by quality</param>
+/// <param name="countRange">minimum and maximum number of parts for one heirloom, by quality</param>
 public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardCounts, int[] cardStacks,
     (int Least, int Most)[] countRange)
 {
@@ -22,7 +22,7 @@ public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardC
 
     public static readonly string[] Qualities = ["普通", "稀有", "史诗"];
 
-    // The compiler still reports a chest without an entry (CS8509), but not numbers without a name.
+    // Allows numbers that have no name in the enum. A chest without an entry still causes an error (CS8509).
 #pragma warning disable CS8524
     /// <param name="count">number of small chests that are opened at once; always 1 for big ones</param>
     public static TreasureChestInfo Of(TreasureChestType type, int count = 1) => type switch
@@ -76,7 +76,7 @@ public readonly record struct ChestStage(int Keys, int Stage, int Opened)
     public int Openable => Math.Max(0, Math.Min(Keys / KeysPerChest, SmallChestsNeeded - Opened));
 }
 
-/// <param name="Parts">heirloom parts, by piece</param>
+/// <param name="Parts">the number of parts for each heirloom</param>
 public sealed record ChestContents(int Tickets, ChestPart[] Parts);
 
 public sealed record ChestPart(int Id, int Count);
@@ -131,7 +131,8 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
     }
 
     /// <summary>
-    /// Draws random pieces. Each gets the minimum number of parts, and the rest is spread at random up to the maximum.
+    /// Draws random heirlooms. Each gets the minimum number of parts. The other parts are distributed at random, up to
+    /// the maximum.
     /// </summary>
     static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range,
         int[] pieces, Random random)

@@ -2,7 +2,9 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <param name="Id">the piece to upgrade, from the level that the player saw to the one that they want</param>
+/// <param name="Id">ID of the heirloom to upgrade</param>
+/// <param name="From">the level that the player saw</param>
+/// <param name="To">the level that the player wants to reach</param>
 public sealed record HeirloomUpgrade([MaxSize(1_000_000)] int Id, [MaxSize(1_000_000)] int From,
     [MaxSize(1_000_000)] int To);
 

@@ -9,7 +9,7 @@ public static class Heirlooms
     public const int SlotCount = 9;
 
     /// <summary>
-    /// Returns the IDs of a quality's pieces, one for each place. An ID is 100 times the place, plus the quality.
+    /// Returns the IDs of all heirlooms of a quality, one for each slot. An ID is 100 times the slot, plus the quality.
     /// </summary>
     /// <param name="quality">from 1, the lowest</param>
     public static int[] GetIdsOfQuality(int quality) =>

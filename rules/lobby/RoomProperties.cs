@@ -2,7 +2,9 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>When a player asks for a side. <see cref="SetTeam"/> marks the server's response.</summary>
+/// <summary>
+/// The occasions on which a player asks for a side. <see cref="SetTeam"/> marks the server's response.
+/// </summary>
 public enum TeamSelectEntrance { OnJoin, OnEnter, SwitchTeam, SetTeam }
 
 /// <summary>The properties of a room.</summary>
@@ -41,7 +43,10 @@ public static class RoomProperties
     /// Increases with each search, so that a late request for the last search can't end the next one.
     /// </summary>
     public static readonly PropertyKey<long> SearchNumber = PropertyKey.Time("searchNumber");
-    /// <summary>The match that the last search has found. A player who returns from it writes the same value.</summary>
+    /// <summary>
+    /// The match that the last search has found. Players who return from the match report that by writing the same
+    /// value.
+    /// </summary>
     public static readonly PropertyKey<string> Match = PropertyKey.Text("match");
     /// <summary>The number of players that the search has found so far, including those in this room.</summary>
     public static readonly PropertyKey<int> FoundPlayers = PropertyKey.Number("found", missing: 1);
@@ -50,7 +55,8 @@ public static class RoomProperties
     /// </summary>
     public static readonly PropertyKey<int> ExperienceLevel = PropertyKey.Number("C5");
     /// <summary>
-    /// Whether the players have missed matches lately, or a friend of theirs has, so that they only meet each other.
+    /// Whether players in this room, or friends of theirs, have missed matches lately. They are matched only with
+    /// others who have.
     /// </summary>
     public static readonly PropertyKey<bool> IsLowPriority = PropertyKey.Flag("isApart");
     /// <summary>
@@ -65,7 +71,7 @@ public static class RoomProperties
     public static readonly PropertyKey<string>[] FriendSeats =
         [PropertyKey.Text("player1"), PropertyKey.Text("player2"), PropertyKey.Text("player3")];
 
-    /// <summary>The properties that others see before they enter.</summary>
+    /// <summary>The properties that players see before they enter the room.</summary>
     public static readonly string[] ListedProperties =
         [Mode.Name, Channel.Name, Title.Name, AccessCode.Name, Version.Name, StartTime.Name, HasStarted.Name];
 

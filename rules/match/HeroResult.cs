@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Rules;
 
 /// <summary>
-/// A hero's result in a match. It doesn't need the match's frame, which is gone when the server's responses
+/// A hero's result in a match. It doesn't need the match's frame, which no longer exists when the server's responses
 /// arrive.
 /// </summary>
 /// <param name="Info">identifies the hero, whatever skin it wears</param>

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>The result of a match. Everything that its players win and lose follows from it.</summary>
+/// <summary>The result of a match, from which all gains and losses of the players are calculated.</summary>
 /// <param name="Match">the match ID</param>
 /// <param name="Winner">the winning team</param>
 /// <param name="Kills">by team</param>
@@ -52,7 +52,7 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     }
 }
 
-/// <summary>Facts about a player that the recorded ticks of a match tell, and the hero's result doesn't.</summary>
+/// <summary>Data about a player in a match that isn't in the hero's result. It comes from the recorded ticks.</summary>
 /// <param name="Player">the account ID</param>
 /// <param name="WasReady">whether the player confirmed in time; if anybody didn't, there was no match</param>
 /// <param name="SawEnd">whether the player stayed until the last tick</param>

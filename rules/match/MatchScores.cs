@@ -21,7 +21,7 @@ public sealed partial class MatchScores
         LocalHero = Array.Find(Heroes, hero => hero.Hero == localHero);
     }
 
-    /// <summary>In the order of the match, which is the same on all machines.</summary>
+    /// <summary>The heroes in the order of the match, which is the same on all machines.</summary>
     public HeroResult[] Heroes { get; }
     public HeroResult? LocalHero { get; }
     public int WinTeam { get; }

@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Rules;
 
 /// <summary>
-/// Adds the progress of a match to the player's daily tasks and season pass. Most of it only counts if the player took
-/// part properly.
+/// Adds the progress of a match to the player's daily tasks and season pass. Most tasks only count if the match was
+/// long enough and the player wasn't idle.
 /// </summary>
 public static class MatchTasks
 {

@@ -23,8 +23,8 @@ public static class RewardCalculator
     public static readonly (int Coin, int Xp) TutorialReward = (50, 50);
 
     /// <summary>
-    /// Returns whether a match counts for rank tickets and tasks: it lasted long enough, and the player wasn't idle for
-    /// too long.
+    /// Returns whether a match counts for rank, tickets and tasks: it lasted long enough, and the player wasn't idle
+    /// for too long.
     /// </summary>
     public static bool IsCounted(Fp gameTime, Fp idle) =>
         gameTime > MinCountedSeconds && Fp.SafeDiv(idle, gameTime).Raw <= MaxIdleShare && idle <= maxIdleSeconds;
@@ -42,8 +42,8 @@ public static class RewardCalculator
         seconds >= 121 && idle.Raw / seconds > MaxIdleShare || idle > maxIdleSeconds;
 
     /// <param name="opponents">
-    /// in rooms, players could let each other win one short match after the other, so these don't give more than a long
-    /// one
+    /// Players in rooms could let each other win many short matches. So short matches against guests give a smaller
+    /// bonus.
     /// </param>
     /// <returns>no coins for idle players, and null for their experience</returns>
     public static (int Coin, int? Xp) GetCoinsAndXp(int seconds, bool isWin, Fp idle, float score,
@@ -62,8 +62,9 @@ public static class RewardCalculator
     }
 
     /// <param name="rank">the place in the team</param>
-    /// <param name="mean">average rating of the team mates; <c>lowest</c> is their lowest one</param>
+    /// <param name="mean">average rating of the team mates</param>
     /// <param name="isFirstWin">whether it is the player's first win of the day</param>
+    /// <param name="minScore">lowest rating of the team mates</param>
     public static int GetChestKeys(bool isWin, float score, int rank, float mean, float minScore, bool isFirstWin)
     {
         int bonus = score switch { < 8 => 0, < 9 => 1, < 11 => 2, < 13 => 3, _ => 4 };

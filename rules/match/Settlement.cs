@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>The gains of a player from a match. Null for those that it doesn't give.</summary>
+/// <summary>A player's gains from a match. A gain is null if the match doesn't give it.</summary>
 /// <param name="HasLeft">
 /// whether the player wasn't there at the end, even if only the connection was lost. The match then gives no rewards,
 /// but a defeat counts
@@ -13,7 +13,7 @@ public sealed record MatchOutcome(int? Coin = null, int? Xp = null, int? Keys = 
     public static string Class => "_Settled";
 }
 
-/// <summary>Books the rewards and the consequences of a match for one of its players.</summary>
+/// <summary>Saves the rewards and penalties of a match for one of its players.</summary>
 public static class Settlement
 {
     const int StreaksFromMatch = 4;
@@ -80,7 +80,9 @@ public static class Settlement
         return outcome;
     }
 
-    /// <summary>Settles the match for a player who left early: without rewards, but with its consequences.</summary>
+    /// <summary>
+    /// Settles the match for a player who left early: they get no rewards, but their rank or ladder score can change.
+    /// </summary>
     static MatchOutcome SettleLeft(ActionContext context, MatchScores scores, MatchRewards gains)
     {
         if (!gains.HasFlag(MatchRewards.Open)) return new();
@@ -91,8 +93,8 @@ public static class Settlement
         if (gains.HasFlag(MatchRewards.Pot))
             return new(LadderScore: UpdateLadderScore(context.Get<PlayerProfile>(), scores));
         if (!gains.HasFlag(MatchRewards.Tickets) || scores.IsWin && !scores.CountsFor(scores.LocalHero!)) return new();
-        // A win that raises the rank also counts as a match. Otherwise the player would still be a newcomer at every
-        // rank, and only meet bots.
+        // A win that raises the rank also counts as a match. Otherwise players could climb to any rank as newcomers,
+        // who only meet bots.
         if (scores.IsWin)
         {
             battles.matchData.totalField++;
@@ -166,7 +168,7 @@ public static class Settlement
     }
 
     /// <summary>
-    /// Raises the credit of a player who behaved well. Players whom this match costs credit get none.
+    /// Raises the credit of a player who behaved well. Players who lose credit for this match get nothing.
     /// </summary>
     static void RestoreCredit(Credit credit, MatchScores scores, MatchParticipant? seat, DateTime now)
     {
@@ -182,8 +184,8 @@ public static class Settlement
 }
 
 /// <summary>
-/// Asks what a finished match has brought this player. The server settles each match by itself, and only once, so this
-/// can be repeated.
+/// Asks what a finished match has brought this player. The server settles each match by itself, and only once, so
+/// clients can repeat the request.
 /// </summary>
 /// <param name="Match">the match ID</param>
 public sealed record GetMatchOutcome([MaxSize(MaxSize.Id)] string Match) : IRequest<ActionResult<MatchOutcome>>;

@@ -24,7 +24,7 @@ public sealed class Account : IRow
     public int signInDay, firstWeekRewardsSignInDay;
     public string signInTime = "", dailyGiftPackDate = "";
 
-    /// <summary>IDs of the rewards for all players that this one has received, such as "&amp;ID&amp;ID".</summary>
+    /// <summary>IDs of the rewards for all players that this player has received, such as "&amp;ID&amp;ID".</summary>
     public string receivedRewardIds = "";
     public bool isCompletedNoviceGuidance, isBuyNoviceGiftPack;
 

@@ -11,8 +11,8 @@ public sealed class Credit : IRow
     public int creditScore = FairPlay.FullCredit, deducted;
 
     /// <summary>
-    /// The time since which lost credit has been returning, up to <see cref="MaxRestoredCredit"/>. In UTC; not set if
-    /// none returns.
+    /// The time in UTC since which the player has been regaining credit, up to <see cref="MaxRestoredCredit"/>. Not set
+    /// if the credit is at least that.
     /// </summary>
     public DateTime quietSince;
 

@@ -8,12 +8,13 @@ public sealed class DailyTaskProgress : IRow
     public string day = "";
     public List<DailyChallenge> challenges = [];
 
-    /// <summary>The last day before this one on which the player was here. Its rewards can still be claimed.</summary>
+    /// <summary>The last earlier day on which the player signed in. Its rewards can still be claimed.</summary>
     public string lastDay = "";
     public List<DailyChallenge> lastChallenges = [];
 
     /// <summary>
-    /// Switches to another day. When a wrong clock is corrected, the player finds each day as it was.
+    /// Switches to another day. If it is the previous one, because a wrong clock was corrected, its progress is
+    /// restored.
     /// </summary>
     public DailyTaskProgress SwitchTo(string today)
     {

@@ -15,13 +15,13 @@ public sealed class HeirloomInventory : IRow
     public int keyCount, chestIndex, openChestCount;
 }
 
-/// <summary>A piece that the player owns: its level, and the parts collected for the next one.</summary>
+/// <summary>An heirloom that the player owns: its level, and the parts collected for the next level.</summary>
 public sealed class InheritInfo
 {
     public int id, level, debris;
 }
 
-/// <summary>A set of nine pieces; 0 for an empty place.</summary>
+/// <summary>A set of nine heirlooms. The ID is 0 for an empty slot.</summary>
 public sealed class InheritPage
 {
     /// <summary>If it is empty, the set is shown by number.</summary>

@@ -1,7 +1,7 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// The friends with whom a player last searched for a match. Afterwards they meet in their room again.
+/// The friends with whom a player last searched for a match. After the match, they meet in their room again.
 /// </summary>
 public sealed class LastMatchSearch : IRow
 {

@@ -19,7 +19,9 @@ public sealed class MatchHistoryEntry : IRow
     public bool isFinish;
     public bool isWin, isMvp;
 
-    /// <summary>Kills, deaths and assists, with "/" between them, and the equipment, likewise.</summary>
+    /// <summary>
+    /// The numbers of kills, deaths and assists, and the IDs of the equipment. Both lists are separated by "/".
+    /// </summary>
     public string kda = "", equipmentId = "";
     public float score;
 }

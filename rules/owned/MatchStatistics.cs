@@ -22,7 +22,9 @@ public sealed class MatchStatistics : IRow
     /// <summary>Whether the player's next match is filled with bots instead of waiting for others.</summary>
     [JsonIgnore] public bool IsOwedBotMatch => calledOff >= 2;
 
-    /// <summary>The day on which bots last filled one of the player's ranked matches because of that.</summary>
+    /// <summary>
+    /// The day on which the player last got a ranked match with bots because others had called off earlier matches.
+    /// </summary>
     public string letDown = "";
 }
 

@@ -8,7 +8,9 @@ public sealed class MonthlyCard : IRow
     /// <summary>Null if the player has never had a card.</summary>
     public DateTime? startTime, endTime;
 
-    /// <summary>End of the card before this one, whose rewards can still be claimed. Null if there was none.</summary>
+    /// <summary>
+    /// End of the previous card, whose rewards can still be claimed. Null if there was no previous card.
+    /// </summary>
     public DateTime? formerEnd;
 
     /// <summary>The day on which the player last claimed the daily reward.</summary>

@@ -5,7 +5,7 @@ public sealed class Mute : IRow
 {
     public static string Class => "ChatBannedForm";
 
-    /// <summary>How long a mute lasts, whether another one was active or not.</summary>
+    /// <summary>How long a mute lasts from now on, even if the player was already muted.</summary>
     public static readonly TimeSpan Duration = TimeSpan.FromHours(2);
 
     /// <summary>Allowed difference between two clocks.</summary>

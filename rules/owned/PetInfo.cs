@@ -36,8 +36,8 @@ public sealed class PetInfo : IRow
 }
 
 /// <summary>
-/// The stories that the cats have told over months. They are apart from the rest, because they are long and only
-/// friends read them.
+/// The stories that the cats have told over months. They have their own class, because they are long and only friends
+/// read them.
 /// </summary>
 public sealed class PetStories : IRow
 {

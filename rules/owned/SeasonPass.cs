@@ -46,7 +46,7 @@ public sealed class SeasonPass : IRow
     public static SeasonPass Of(ActionContext context) =>
         context.Get<SeasonPass>().UpdateTo(context.Now, context.Random);
 
-    /// <summary>Returns the season that the player means, even if the next one has begun in the meantime.</summary>
+    /// <summary>Returns the season that the request names, even if the next one has begun in the meantime.</summary>
     public static SeasonPass Of(ActionContext context, int season) =>
         Of(context).FindSeason(season) ?? throw new CloudException(CloudError.NotAvailable, "this season is over");
 
@@ -69,8 +69,8 @@ public sealed class SeasonPass : IRow
     }
 
     /// <summary>
-    /// Switches to another season and keeps the current one. When a wrong clock is corrected, the player finds each
-    /// season as it was.
+    /// Switches to another season and keeps the current one. If a wrong clock is corrected, the right season is
+    /// restored with its progress.
     /// </summary>
     void SwitchTo(DateTime end)
     {
@@ -105,7 +105,7 @@ public sealed class SeasonPass : IRow
         signinDate = today;
     }
 
-    /// <summary>Adds to the progress of this week's tasks that wait for the action.</summary>
+    /// <summary>Adds to the progress of this week's tasks that count the action.</summary>
     public void Action(string actionId, int increment)
     {
         var week = currentWeeklyTasks;
@@ -144,6 +144,7 @@ public sealed class SeasonPass : IRow
 
     // ---- rewards
 
+    /// <summary>Returns the levels whose rewards the player has claimed.</summary>
     public List<int> Received(bool isElite) => isElite ? eliteReceivedLevels : receivedLevels;
 
     public bool IsClaimable(int of, bool isElite) =>

@@ -14,8 +14,8 @@ public sealed class Suspension : IRow
     const int First = 60, LongerEachTime = 120, ForgivenAfter = 6 * 3600, Tolerance = 60;
 
     /// <summary>
-    /// Seconds for which the player then meets only others who have missed a match, while many players search. From the
-    /// third time on it lasts until the player is forgiven.
+    /// Seconds after a suspension in which the player is only matched with others who have missed a match, if many
+    /// players search. From the third suspension on, this lasts until the suspensions are forgiven.
     /// </summary>
     static readonly int[] lowPrioritySeconds = [600, 3600, ForgivenAfter];
 
@@ -26,8 +26,8 @@ public sealed class Suspension : IRow
     public int suspensionCount;
 
     /// <summary>
-    /// Returns the remaining seconds; 0 or less if the player can search for a match. If more remains than the
-    /// suspension had at first, a clock was wrong, and it doesn't count.
+    /// Returns the remaining seconds; 0 or less if the player can search for a match. If more time remains than the
+    /// suspension can last, a clock was wrong, and the suspension doesn't count.
     /// </summary>
     /// <param name="today">the current time in Beijing</param>
     public long SecondsLeft(DateTime today)

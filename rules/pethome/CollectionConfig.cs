@@ -34,6 +34,6 @@ public sealed class CollectionDefine
     /// <summary>How rare the thing is, from 1 to 5. Determines the colour behind it.</summary>
     public int rarity;
 
-    /// <summary>The range of its values: from minValue to just below maxValue.</summary>
+    /// <summary>The range of the thing's value: from minValue to just below maxValue.</summary>
     public int minValue, maxValue;
 }

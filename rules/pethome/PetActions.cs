@@ -1,8 +1,8 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// Updates the pet home: when the player enters it, and once a minute while they are there.
-/// Returns the diamonds that bowls have yielded in the meantime.
+/// Updates the pet home: when the player enters it, and once a minute while they are there. Returns the diamonds that
+/// bowls have yielded since the last update.
 /// </summary>
 public sealed record UpdatePetHome(bool Enters) : PlayerAction<int>(PetInfo.Class)
 {

@@ -40,13 +40,13 @@ public sealed class PetCat
 /// <summary>Food for a cat. A full bowl yields diamonds while it lasts.</summary>
 public sealed class PetFood
 {
-    /// <summary>Its position in the list, by which players' data refer to it.</summary>
+    /// <summary>The food's position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>Keys in the texts. name: what it is called. describe: what players read about it.</summary>
+    /// <summary>Keys in the texts. name: what the food is called. describe: what players read about the food.</summary>
     public string name = "", describe = "";
 
-    /// <summary>The number of its picture.</summary>
+    /// <summary>The number of the food's picture.</summary>
     public int iconIndex;
 
     /// <summary>Diamonds that a full bowl yields: a random number from minValue to maxValue.</summary>
@@ -62,19 +62,19 @@ public sealed class PetFood
 /// <summary>A toy. It improves a cat's mood little by little.</summary>
 public sealed class PetToy
 {
-    /// <summary>Its position in the list, by which players' data refer to it.</summary>
+    /// <summary>The toy's position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>Keys in the texts. name: what it is called. describe: what players read about it.</summary>
+    /// <summary>Keys in the texts. name: what the toy is called. describe: what players read about the toy.</summary>
     public string name = "", describe = "";
 
-    /// <summary>The number of its picture.</summary>
+    /// <summary>The number of the toy's picture.</summary>
     public int iconIndex;
 
     /// <summary>How much the toy improves the mood in total.</summary>
     public int value;
 
-    /// <summary>Hours for which a cat plays with it.</summary>
+    /// <summary>Hours for which a cat plays with the toy.</summary>
     public int duration;
 
     /// <summary>Price in silverfish.</summary>
@@ -84,10 +84,10 @@ public sealed class PetToy
 /// <summary>An outing of a cat: where it goes, what it tells, and what it brings.</summary>
 public sealed class PetEvent
 {
-    /// <summary>Its position in the list, by which players' data refer to it.</summary>
+    /// <summary>The outing's position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>Name of its picture, <c>art/items/outing_NAME.svg</c>.</summary>
+    /// <summary>Name of the outing's picture, <c>art/items/outing_NAME.svg</c>.</summary>
     public string name = "";
 
     /// <summary>Keys in the texts. content: the story that the cat tells. location: where it was.</summary>
@@ -102,7 +102,7 @@ public sealed class PetEvent
     /// </summary>
     public int emotion, silverFish, diamond;
 
-    /// <summary>Things that the cat can find there.</summary>
+    /// <summary>The thing that the cat can find on this outing.</summary>
     public PetEventCollection collection = new();
 
     /// <summary>The cat only goes there if all of these conditions are met.</summary>
@@ -142,10 +142,10 @@ public sealed class PetChatBubblel
 /// <summary>Silverfish that a player can give a cat.</summary>
 public sealed class PetPocketMoney
 {
-    /// <summary>Its position in the list.</summary>
+    /// <summary>The entry's position in the list.</summary>
     public int id;
 
-    /// <summary>Key of its name in the texts.</summary>
+    /// <summary>Key of the entry's name in the texts.</summary>
     public string name = "";
 
     /// <summary>The amount; 0 lets the player choose.</summary>

@@ -1,12 +1,12 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// Repairs rows that another version has written, or that players could still write themselves. Invalid values count as
-/// missing.
+/// Repairs rows that another version has written, or that are from a time when players could write them directly.
+/// Invalid values count as missing.
 /// </summary>
 static class PetDataRepair
 {
-    /// <summary>No clock has ever shown this time, and sums with it can't overflow.</summary>
+    /// <summary>Maximum plausible Unix time in seconds. Sums with it can't overflow.</summary>
     const long MaxTime = 1L << 40;
 
     static PetConfigInfo Config => PetConfigInfo.OfGame;

@@ -62,7 +62,8 @@ public partial class PetHomeRules
     }
 
     /// <summary>
-    /// Pays the card at which the strip stops. The stake of the roll that led here multiplies it, except for diamonds.
+    /// Draws the card at which the strip stops, and pays its reward. The reward is multiplied by the stake of the roll
+    /// that led to the draw, unless it is diamonds.
     /// </summary>
     public CardPrize Draw(bool[] unlocked)
     {

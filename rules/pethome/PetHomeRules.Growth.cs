@@ -36,8 +36,8 @@ public partial class PetHomeRules
         Enumerable.Range(0, BookCount).Count(book => GetBookPrice(cat, book) <= goldfish);
 
     /// <summary>
-    /// Ends the level when its books are finished. Their growth adds up to the level's, but because of rounding the sum
-    /// can be slightly lower, depending on the order. Then there would be nothing left to read.
+    /// Ends the level when the cat has finished all books. The growth itself isn't checked: because of rounding, all
+    /// books together can give slightly less than the level requires.
     /// </summary>
     int Grow(PetCatInfo cat, float growth)
     {

@@ -8,8 +8,8 @@ public partial class PetHomeRules
     const int MinTripSeconds = 3 * Hour, EarliestStart = 10, LatestStart = 59;
 
     /// <summary>
-    /// The <see cref="CatEventInfo.count"/> of a cat that is back with a letter. Before that, it counts the
-    /// times that the cat wasn't back yet, which never reach this number.
+    /// The <see cref="CatEventInfo.count"/> of a cat that is back with a letter. While the cat is out, the field counts
+    /// how often the cat wasn't back yet. It never counts up to this number.
     /// </summary>
     public const int ReturnedWithLetter = 100;
 

@@ -75,12 +75,12 @@ public partial class PetHomeRules
                 if (isKnown) cat.emotion = cat.emotionBefore;
                 cat.emotionUpdateTime = isKnown ? cat.beforeTime : now;
             }
-            // A mood without a time starts now, not in 1970.
+            // If no time is stored, the mood changes from now on.
             long steps = cat.emotionUpdateTime == 0 ? 0 : (now - cat.emotionUpdateTime) / HalfHour;
             if (steps == 0 && !enters) continue;
             if (steps * HalfHour > LongAway) (cat.emotionBefore, cat.beforeTime) = (cat.emotion, cat.emotionUpdateTime);
             int[] drift = Array.Find(drifts, drift => cat.emotion <= drift.UpTo).Steps;
-            // After that many steps, every mood has reached 0.
+            // 100,000 steps are enough for every mood to reach 0.
             for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[books.Random.Next(drift.Length)];
             (cat.emotion, cat.emotionUpdateTime) = (Math.Max(cat.emotion, 0), now);
         }
@@ -103,8 +103,8 @@ public partial class PetHomeRules
     }
 
     /// <summary>
-    /// Moves an activity back if the clock was set back, which can happen if the client runs the server. The
-    /// activity continues from where it was, and nothing is paid twice.
+    /// Moves an activity back if the clock was set back, which can happen if the client runs the server. The activity
+    /// then continues from where it was, and the player gets nothing twice.
     /// </summary>
     /// <param name="wait">how far ahead the activity may begin, in seconds</param>
     void CorrectClockChange(CatEventInfo begun, int wait = 0)

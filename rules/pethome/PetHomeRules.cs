@@ -11,6 +11,7 @@ public sealed partial class PetHomeRules
 {
     public const int Full = 100;
 
+    /// <summary>The player's data; has nothing to do with the cats' books.</summary>
     readonly ActionContext books;
     readonly long now;
 

@@ -14,7 +14,8 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
     };
 
     /// <summary>
-    /// Returns the goldfish of one unit. They grow with each level of the home, by smaller and smaller factors.
+    /// Returns the goldfish that a multiplier of 1 stands for. Their number grows with each level of the home, by
+    /// smaller and smaller factors.
     /// </summary>
     public static float CalculateRewardBase(int homeLevel) => homeLevel switch
     {
@@ -26,7 +27,10 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
         _ => 3553730.3f
     };
 
-    /// <summary>Returns up to a fifth more or less, rounded down to a number that is easy to read.</summary>
+    /// <summary>
+    /// Returns a random amount, up to a fifth above or below the expected one. It is rounded down to a number that is
+    /// easy to read.
+    /// </summary>
     public static int GetRandomReward(float expected, Random random)
     {
         float drawn = expected * (.8f + .4f * random.NextSingle());

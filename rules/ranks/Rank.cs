@@ -8,7 +8,7 @@ namespace Velmora.Rules;
 /// <param name="MaxLevel">the highest level that the player has ever reached</param>
 public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWins, int MaxLevel)
 {
-    /// <summary>The highest level. It shows a number of stars instead of a row.</summary>
+    /// <summary>The highest level. The player's stars are shown as a number there.</summary>
     public const int TopLevel = 25;
     public const string Season = "第一赛季";
 
@@ -41,7 +41,7 @@ public sealed class RankLevel : IRow
     /// <summary>Number of stars on this level. One more leads to the next level.</summary>
     public int maxStars;
 
-    /// <summary>Key of its name in the texts.</summary>
+    /// <summary>Key of the level's name in the texts.</summary>
     public string levelName = "";
 
     /// <summary>

@@ -6,7 +6,7 @@ namespace Velmora.Rules;
 /// <param name="Id">the mail's ID</param>
 public sealed record ClaimMailReward([MaxSize(MaxSize.Id)] string Id) : IChange<ActionResult<Reward>>
 {
-    /// <returns>null if it has no reward that this version knows</returns>
+    /// <returns>null if the mail has no reward that this version knows</returns>
     public static Reward? GetReward(PlayerMail mail)
     {
         return mail.rewardType switch

@@ -9,6 +9,7 @@ namespace Velmora.Rules;
 /// </summary>
 public sealed class SignInProgress(Account account, DateTime since, SignInRewards rewards, DateTime today)
 {
+    /// <summary>Number of days in a round.</summary>
     public const int Length = 7;
 
     static readonly DateTime firstEvent = Beijing.ToUtc(new(2023, 9, 1));

@@ -1,10 +1,10 @@
 namespace Velmora.Rules;
 
-/// <summary>A task of the season pass. All seasons have the same ones.</summary>
+/// <summary>A task of the season pass. All seasons use the same tasks.</summary>
 /// <param name="content">key of its text</param>
 public sealed record BattlePassTaskConfigInfo(string id, string content, int maxProgress);
 
-/// <summary>IDs of the season pass's tasks, which are also the actions that they wait for.</summary>
+/// <summary>IDs of the season pass's tasks. Each is also the ID of the action that the task counts.</summary>
 public static class BattlePassTaskConst
 {
     public const string

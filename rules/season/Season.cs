@@ -8,7 +8,7 @@ public readonly record struct Season(int Id, DateTime Start, DateTime End)
 
     static readonly DateTime first = new(2024, 8, 15, 0, 0, 0, DateTimeKind.Utc);
 
-    /// <summary>Returns the current season. Before the first one has begun, it is the first one, too.</summary>
+    /// <summary>Returns the current season. A time before the first season belongs to the first season.</summary>
     public static Season At(DateTime now)
     {
         int id = 1;

@@ -84,7 +84,7 @@ public sealed record BuyElite([MaxSize(1000)] int Season, [MaxSize(1_000_000)] i
         var pass = SeasonPass.Of(context, Season);
         if (pass.isBuyElite) throw new CloudException(CloudError.AlreadyDone, "the player already has the elite pass");
         ActionContext.Charge(ref context.Account.voucher, Price);
-        // Add what this week's claim would have brought with the elite pass.
+        // This week's experience was claimed without the elite pass. Add the difference.
         if (pass.currentWeeklyTasks.isSignin) pass.AddExp(SeasonPass.EliteSigninExp - SeasonPass.SigninExp);
         if (Price == SeasonPass.EliteLevelsPrice) pass.level += pass.EliteLevels;
         pass.isBuyElite = true;

@@ -8,7 +8,7 @@ public sealed class BattlePassRewardConfig : IRow
     /// <summary>The first season with a skin of its own. Players can still claim rewards of earlier ones.</summary>
     const int FirstOfList = 10;
 
-    /// <summary>As "HERO_1". Each season has the next one, and the list repeats.</summary>
+    /// <summary>Skins, such as "HERO_1". Each season has the next skin of the list, and the list repeats.</summary>
     public string[] skins = [];
 
     /// <summary>

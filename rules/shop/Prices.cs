@@ -69,7 +69,7 @@ public sealed class Prices : IRow
         return missing.Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
     }
 
-    /// <returns>0 if it isn't sold for this currency</returns>
+    /// <returns>0 if the item isn't sold for this currency</returns>
     public int GetPrice(RewardKind kind, string key, bool inVouchers)
     {
         switch (kind)

@@ -5,7 +5,7 @@ namespace Velmora.Rules;
 /// for what.
 /// </summary>
 /// <param name="Channel">the payment service, such as "vesk"</param>
-/// <param name="Product">the product's ID there</param>
+/// <param name="Product">the product's ID at the payment service</param>
 /// <param name="Title">the product's name on the screen</param>
 public sealed record PlaceOrder([MaxSize(MaxSize.Id)] string Channel, [MaxSize(MaxSize.Id)] string Product,
     [MaxSize(500)] string Title) : IChange<string>;
@@ -35,7 +35,7 @@ public sealed record BeginStarterPackPurchase([MaxSize(MaxSize.Id)] string Attem
             throw new CloudException(CloudError.AlreadyDone, "the player already has the starter pack");
         var since = context.Now - account.packAttemptTime;
         if (account.packAttempt != Attempt && since >= TimeSpan.Zero && since < maxPaymentTime)
-            throw new CloudException(CloudError.Changed, "another payment for it may still come");
+            throw new CloudException(CloudError.Changed, "an earlier payment for the starter pack may still arrive");
         (account.packAttempt, account.packAttemptTime) = (Attempt, context.Now);
         return true;
     }
@@ -49,7 +49,7 @@ public static class PurchaseDelivery
     /// <summary>The starter pack's offer: the player chooses a hero and a skin.</summary>
     public static readonly string[] PackHeroes = ["小胖", "悟空", "魂魔"], PackSkins = ["电猫_1", "小胖_1", "虎妞_1"];
 
-    /// <summary>Number of vouchers that players get for the same money.</summary>
+    /// <summary>Number of vouchers for a starter pack that was paid twice: as many as its price buys.</summary>
     static int PackInVouchers => Products.Store.Last(static tier =>
         tier.Vouchers > 0 && tier.price <= Products.FindByKey(Products.NoviceGiftPack)!.price).Vouchers;
 

@@ -1,14 +1,15 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// A public chat room: all players who are signed in can read and write there. A new one needs an
-/// entry in <see cref="All"/> and a tab. Players can't open any.
+/// A public chat room: all players who are signed in can read and write there. A new room needs an entry in
+/// <see cref="All"/> and a tab. Players can't create public rooms.
 /// </summary>
 /// <param name="Key">
-/// ID of its tab, under which the client keeps its messages, as it does with a friend's account ID
+/// ID of the room's tab. The client stores the room's messages under this key, and a friend's messages under their
+/// account ID
 /// </param>
 /// <param name="Name">the name by which the server knows the room</param>
-/// <param name="Tag">the text before its messages on the home screen</param>
+/// <param name="Tag">the text before the room's messages on the home screen</param>
 public sealed record ChatRoom(string Key, string Name, string Tag)
 {
     public static readonly ChatRoom World = new("comprehensive", "comprehensiveChatRoom", "综合1");

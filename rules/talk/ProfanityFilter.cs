@@ -4,10 +4,10 @@ using System.Text;
 namespace Velmora.Rules;
 
 /// <summary>
-/// Finds banned words. They count as whole words, in any case, with or without accents, also if they are spelled out
-/// letter by letter or have symbols and emoji inside. Chinese has no spaces between words, so banned phrases are found
-/// with anything in between, and a second list has harmless phrases that contain them. Other players send these texts,
-/// so the time for a text must stay proportional to its length.
+/// Finds banned words. Only whole words count, in upper or lower case, with or without accents. They are also found if
+/// they are spelled out letter by letter, or have symbols and emoji inside. Chinese has no spaces between words, so
+/// Chinese phrases are found even with other characters in between. A second list has harmless phrases that contain
+/// banned ones. Other players send these texts, so the time for a text must stay proportional to its length.
 /// </summary>
 public sealed class ProfanityFilter
 {
@@ -39,9 +39,9 @@ public sealed class ProfanityFilter
     int maxWords, maxLetters;
 
     /// <summary>
-    /// Reads lists of words, separated by commas. A line starts with "insults:", "others:" or "fine:"; without that,
-    /// its words are others. A line "alike:" before them lists pairs of characters that count as the same, the one of
-    /// the word list second.
+    /// Reads lists of words, separated by commas. A line starts with "insults:", "others:" or "fine:", which means
+    /// harmless. Lines without a prefix count as "others:". A line "alike:" before all these lists pairs of characters
+    /// that count as the same. The second character of each pair is the one in the lists of words.
     /// </summary>
     public ProfanityFilter(string list)
     {

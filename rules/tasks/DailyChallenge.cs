@@ -6,21 +6,21 @@ namespace Velmora.Rules;
 /// <summary>A daily task. The names of the fields can't change, because tasks are stored with them.</summary>
 public sealed class DailyChallenge
 {
-    /// <summary>Key of its text.</summary>
+    /// <summary>Key of the task's text.</summary>
     public string name = "";
 
     /// <summary>The task's ID in players' data; unique.</summary>
     public string challengeId = "";
 
     /// <summary>
-    /// The player's task: a number that matches count, or an action of <see cref="MatchTasks"/>.
+    /// What the task counts: a field of a hero's <c>Score</c>, or an action of <see cref="MatchTasks"/>.
     /// </summary>
     public string actionId = "";
 
     /// <summary>Can be more than <see cref="maxProgress"/>.</summary>
     [State] public float progress;
 
-    /// <summary>How often the player has to do it.</summary>
+    /// <summary>The progress at which the task is completed.</summary>
     public float maxProgress;
     [State] public bool completed, skipped;
     [State] public long startDate;
@@ -71,7 +71,7 @@ public sealed class DC
 [PartnerApi]
 public readonly record struct TempChallenge(int index, DailyChallenge challenge);
 
-/// <summary>Actions of players that daily tasks wait for.</summary>
+/// <summary>Actions of players that daily tasks count.</summary>
 public static class TaskConstants
 {
     public const string

@@ -10,7 +10,7 @@ public static class DailyTasks
 
     /// <param name="card">a monthly card completes its task by itself while it is valid</param>
     /// <param name="today">the current time in Beijing</param>
-    /// <param name="day">null for today, or the last day before it on which the player was here</param>
+    /// <param name="day">null for today, or the last earlier day on which the player signed in</param>
     public static DC Read(DailyTaskProgress progress, TaskCatalogue catalogue, MonthlyCard card, DateTime today,
         string? day = null)
     {
@@ -44,7 +44,7 @@ public static class DailyTasks
         else progress.lastChallenges = tasks.challenges;
     }
 
-    /// <summary>Adds to the progress of the tasks that wait for an action.</summary>
+    /// <summary>Adds to the progress of the tasks that count an action.</summary>
     public static void AddProgress(this DC tasks, string actionId, int increment)
     {
         foreach (var task in tasks.challenges)

@@ -5,7 +5,7 @@ namespace Velmora.Trials;
 /// <summary>Prints balance goals with their results, and calculates the values for them.</summary>
 static class Goal
 {
-    /// <summary>Prints whether a goal is met, and returns it.</summary>
+    /// <summary>Prints whether a goal is met, and returns <paramref name="isMet"/>.</summary>
     public static bool Print(bool isMet, string text)
     {
         Console.Write(isMet ? "ok      " : "missed  ");

@@ -111,10 +111,10 @@ static class MatchGoals
         double ofStrong = strong.Average(m => m.Story.KillsPerMinute);
         double calm = normal.Select(m => m.Story.MaxCalmSeconds).Median();
         bool areMet = Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}");
-        areMet &= Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills, $"strong bots make no fewer: {ofStrong:0.00}; "
+        areMet &= Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills, $"strong bots make as many: {ofStrong:0.00}; "
             + $"median length {strong.Select(m => m.Minutes).Median():0.0} minutes");
         areMet &= Print(calm <= MaxCalmSeconds,
-            $"half of the matches have no longer time without a kill than {Clock(MaxCalmSeconds)}: {Clock(calm)}, "
+            $"half of the matches never go without a kill for more than {Clock(MaxCalmSeconds)}: {Clock(calm)}, "
                 + $"nine in ten {Clock(normal.Select(m => m.Story.MaxCalmSeconds).Quantile(0.9))}");
         return areMet;
     }

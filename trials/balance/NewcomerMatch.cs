@@ -12,7 +12,7 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
 {
     const int MaxMinutes = 45, Seats = 6;
 
-    /// <summary>The first rank of each metal.</summary>
+    /// <summary>The lowest rank level of each badge, except for the highest badge.</summary>
     static readonly int[] Ranks = [1, 4, 7, 11, 15, 20];
 
     const int Played = 20, MaxLost = 25, MinFirstWins = 33;
@@ -54,7 +54,7 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         var input = new TickInput();
         input.Slots[0].Record = new RuntimePlayer
         {
-            // The hero isn't locked, so hero selection takes its full time, and the bots choose meanwhile.
+            // The hero isn't locked, so hero selection takes its full time, and the bots choose in that time.
             TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen],
             HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,
         };

@@ -96,6 +96,8 @@ sealed class WatchedMatch
 sealed class WatchedHero(EntityRef entity, int index, int team)
 {
     public const int FountainRange = 6;
+
+    /// <summary>Distance within which a hero counts as staying in one spot.</summary>
     const int Step = 3;
 
     FpVec2 place;

@@ -30,7 +30,7 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, do
             using var arena = new TestArena(content, IsRanged);
             arena.Buy(other.Index);
             arena.Equip(Worn, without ? Skill : null);
-            // Otherwise it was used up as a part of this one.
+            // If the other piece is a component of this one, it was used up when this one was bought.
             if (!arena.HasCommodity(other.Index)) return without ? 0 : 1;
             return Play(arena, numbers).ToDouble();
         })];
@@ -138,9 +138,7 @@ static class EquipmentCases
         new(EquipSkillName.BreakMagic, 2202, t => 100 - t[0], r => Felt(r, DamageType.Magic, 100)),
     ];
 
-    /// <summary>
-    /// Ticks between two uses of a skill with a cooldown of one second, which ends in the tick after it.
-    /// </summary>
+    /// <summary>Ticks after which a skill with a cooldown of one second can be used again.</summary>
     const int EverySecond = 61;
 
     /// <summary>Finds skills that make no difference, or don't do what their texts say.</summary>
@@ -165,8 +163,8 @@ static class EquipmentCases
     }
 
     /// <summary>
-    /// Skills that are allowed to disable others. FireOfRetribution keeps the hero in combat, so DenseFog doesn't
-    /// start. Guard reduces physical damage, so TurnOverThorn needs harder hits.
+    /// Pairs of a skill and another one that is allowed to disable it. FireOfRetribution keeps the hero in combat, so
+    /// DenseFog doesn't start. Guard reduces physical damage, so TurnOverThorn needs harder hits.
     /// </summary>
     static readonly (EquipSkillName, EquipSkillName)[] meant =
         [(EquipSkillName.DenseFog, EquipSkillName.FireOfRetribution),

@@ -22,11 +22,13 @@ sealed unsafe class Measures
     readonly Dictionary<(EntityRef, string), Fp> before = [];
     readonly Dictionary<EntityRef, Fp> health = [], lost = [];
 
-    /// <summary>
-    /// Number of equal hits in a row and the tick of the last one, and number of equal skill objects at the same time.
-    /// </summary>
+    /// <summary>The length of each series of equal hits.</summary>
     readonly List<int> rows = [];
+
+    /// <summary>For each kind of hit, its last series and the tick of the last hit.</summary>
     readonly Dictionary<(EntityRef From, EntityRef To, Fp Amount), (int Row, int Tick)> blows = [];
+
+    /// <summary>Number of equal skill objects in this tick, and the largest number in any tick.</summary>
     readonly Dictionary<AssetRef<EntityPrototype>, int> there = [], swarms = [];
 
     public bool HasAmount(double value) => amounts.Any(seen => Math.Abs(seen - value) <= 1 + value * Rounding);

@@ -87,7 +87,7 @@ static class PassiveCases
             r => r.HitDummy(100, isBasic: true) - 100),
     ];
 
-    /// <summary>Whether a case of this passive results in a number.</summary>
+    /// <summary>Returns whether a case of this passive results in the given number.</summary>
     public static bool Shows(Content content, int kind, double number) => all.Any(item =>
         item.Kind == kind && EquipmentCases.IsSame(item.Run(content, without: false, out double sees), number)
             && EquipmentCases.IsSame(sees, number));

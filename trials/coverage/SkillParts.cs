@@ -5,7 +5,7 @@ namespace Velmora.Trials;
 
 /// <summary>
 /// Finds parts of abilities and skill objects that have no effect. The heroes play the same scene with each part and
-/// with the part removed from all data. If nothing changes, the data or the rule is dead.
+/// with the part removed from all data. If nothing changes, either the data or the rule for the part is useless.
 /// </summary>
 sealed unsafe class SkillParts(Content content)
 {

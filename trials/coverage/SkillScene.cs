@@ -32,7 +32,7 @@ sealed unsafe class SkillScene
         whole = [.. Play()];
     }
 
-    /// <summary>Whether the scene differs from the first time, after a change to the data.</summary>
+    /// <summary>Plays the scene again after a change to the data, and returns whether anything is different.</summary>
     public bool Differs()
     {
         int tick = 0;

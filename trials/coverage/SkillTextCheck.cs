@@ -12,6 +12,7 @@ namespace Velmora.Trials;
 /// </summary>
 static unsafe partial class SkillTextCheck
 {
+    /// <summary>Index of the passive among a hero's skills.</summary>
     public const int Passive = 3;
 
     const int Level = 8, SkillLevel = 3, Ticks = 20 * MatchPlan.TickRate;

@@ -11,6 +11,7 @@ namespace Velmora.Trials;
 /// </summary>
 sealed partial class TextNumbers
 {
+    /// <summary>How far a hero of level 10 is from the first level to the last one, as a share.</summary>
     const double Grown = 9 / 14.0;
 
     static readonly JsonDocumentOptions lenient =

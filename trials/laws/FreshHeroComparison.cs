@@ -5,7 +5,7 @@ namespace Velmora.Trials;
 
 /// <summary>
 /// Compares a hero with a new one that has the same level, heirlooms and equipment. If their stats differ, something in
-/// the match has changed them for good.
+/// the match has changed them permanently.
 /// </summary>
 sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
 {
@@ -48,7 +48,7 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
     }
 
     /// <summary>
-    /// Returns the first stat that differs, without the effects that are active on the hero, or null.
+    /// Returns the first stat that differs, or null. Effects that are active on the hero don't count.
     /// </summary>
     public string? Difference(TrackedHero tracked)
     {

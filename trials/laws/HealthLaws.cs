@@ -3,6 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
+/// <summary>Laws about the health, the shields and the stats of heroes.</summary>
 static unsafe class HealthLaws
 {
     public static readonly Law[] All =
@@ -131,7 +132,7 @@ static unsafe class HealthLaws
             && passive->Passive.Field == PassiveAbilityData.WINDWARD;
 
     /// <summary>
-    /// Whether the hero got another shield in this tick. A hit may have used up the old one before that.
+    /// Whether the hero got another shield in this tick. A hit may have used up the old shield just before.
     /// </summary>
     static bool HasNewShield(TrackedHero tracked) => tracked.Witness.AttachedEffects.Exists(effect =>
         effect.To == tracked.Entity && effect.IsShield

@@ -49,7 +49,7 @@ static class LawsCommand
     }
 
     /// <summary>Plays a match, and reports when a hero breaks a law for the first time.</summary>
-    /// <param name="goesOn">called for each breach; returns false to stop the match</param>
+    /// <param name="goesOn">called for each violation; returns false to stop the match</param>
     /// <returns>number of ticks played</returns>
     internal static int Watch(Content content, int seed, Law[] laws, Func<RewindableMatch, Violation, bool> goesOn)
     {
@@ -94,7 +94,7 @@ static class LawsCommand
         }
     }
 
-    /// <summary>Replays the match up to the breach, and returns the events that lead to it.</summary>
+    /// <summary>Replays the match up to the violation, and returns the events that lead to it.</summary>
     static IReadOnlyList<string> StoryOf(Content content, Violation violation)
     {
         IReadOnlyList<string> story = ["the match can't be repeated: something in it doesn't depend on the seed alone"];

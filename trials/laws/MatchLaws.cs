@@ -3,6 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
+/// <summary>Laws about players, votes, kills and gold.</summary>
 static class MatchLaws
 {
     const int AMoment = 6, NowAndThen = 20 * MatchPlan.TickRate;
@@ -126,7 +127,7 @@ static class MatchLaws
 
     static bool IsVoting(TrackedHero tracked) => tracked.Frame.Global.Vote(tracked.Now.TeamID).IsSurrender;
 
-    /// <summary>Whether an enemy hero has hit this one in the last ten seconds.</summary>
+    /// <summary>Whether an enemy hero has hit this hero in the last ten seconds.</summary>
     static bool HasFoe(TrackedHero tracked)
     {
         foreach (ref var hit in tracked.Frame.Open(tracked.Now.AttackedHeroInfos))

@@ -51,8 +51,10 @@ sealed class MatchObserver
     public List<EventKillMessage> Kills { get; }
     public List<EventSurrender> Votes { get; }
 
-    /// <summary>Active effects on units, before the last tick and after it.</summary>
+    /// <summary>Active effects on units before the last tick.</summary>
     public List<AttachedEffect> PreviousAttachedEffects { get; private set; } = [];
+
+    /// <summary>Active effects on units after the last tick.</summary>
     public List<AttachedEffect> AttachedEffects { get; private set; } = [];
 
     /// <summary>Skill objects whose owner has left the match, by the unit that they are on.</summary>

@@ -3,6 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
+/// <summary>Laws about the positions and the movement of heroes.</summary>
 static unsafe class PlaceLaws
 {
     const int AWhile = MatchPlan.TickRate / 2, Ahead = 3, Near = 6;
@@ -30,7 +31,7 @@ static unsafe class PlaceLaws
     const int Sways = 3, Trembles = 6;
 
     /// <summary>
-    /// Distances per tick. Shorter ones aren't visible, and longer ones are the work of a skill, such as a hook.
+    /// Distances per tick. Shorter distances aren't visible. Longer distances are caused by a skill, such as a hook.
     /// </summary>
     static readonly Fp Stir = (Fp)0.02, Leap = (Fp)0.3;
 
@@ -190,7 +191,8 @@ static unsafe class PlaceLaws
     }
 
     /// <summary>
-    /// Whether a skill nearby keeps pulling the hero to its centre or, if isPush, keeps pushing it along.
+    /// Whether a skill nearby keeps pulling the hero to the skill's centre. With <paramref name="isPush"/>, whether it
+    /// keeps pushing the hero along.
     /// </summary>
     static bool IsUnder(TrackedHero tracked, bool isPush)
     {
@@ -218,7 +220,7 @@ static unsafe class PlaceLaws
         return tracked.Frame.Assets.Find(mind.Graph)?.States[mind.State].Name;
     }
 
-    /// <summary>Returns the distance from a place to the nearest one where units can walk.</summary>
+    /// <summary>Returns the distance from a place to the nearest place where units can walk.</summary>
     static Fp FromWay(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.Nearest(place), place);
 
     static bool IsFree(Frame frame, FpVec2 from, FpVec2 direction)

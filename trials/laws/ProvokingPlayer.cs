@@ -64,6 +64,7 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         return (unit.PlayerState, unit.IsDead, busy, ready);
     }
 
+    /// <summary>Returns the direction in which the player's mood leads the hero; 0 to stand still.</summary>
     byte Direction(Frame frame, EntityRef hero)
     {
         var place = frame.Get<Transform2D>(hero).Position;
@@ -113,6 +114,7 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         if (random.Next(4) == 0) input.LockHeroId = (byte)random.Next(0, Frame.MaxPlayers + 1);
     }
 
+    /// <summary>Returns a random command, or null.</summary>
     IWire? Command(Frame frame, EntityRef hero)
     {
         if (frame.Config.Mode.Seats == 1 && random.Next(4) == 0) return Practise();

@@ -12,6 +12,8 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     readonly TickInput[] ticks = [.. Enumerable.Range(0, KeptTicks).Select(static _ => new TickInput())];
     readonly List<Frame> snapshots = [];      // oldest first
     readonly Stack<Frame> spare = [];
+
+    /// <summary>The frame in which replays run.</summary>
     Frame? other;
     FreshHeroComparison? twin;
 

@@ -3,6 +3,7 @@ using static Velmora.Trials.TrackedHero;
 
 namespace Velmora.Trials;
 
+/// <summary>Laws about the skills of heroes: requests, cooldowns and levels.</summary>
 static class SkillLaws
 {
     /// <summary>Ticks that the rules may take for something that is possible at once.</summary>
@@ -37,10 +38,10 @@ static class SkillLaws
                 tracked.Command is OptionSkillCommand { Recovery: true, BackToCity: false })
                 ? "recovery was ready when it was requested, but isn't cast" : null),
 
-        new("a hero doesn't stand idle while its attack is on", static tracked =>
+        new("a hero doesn't stand idle while its automatic attack is on", static tracked =>
             tracked.CountTicks(tracked.TicksFree > 0 && tracked.Input.Direction == 0
                 && tracked.Frame.Get<Abilities>(tracked.Entity).IsAutoAttack) == 2 * MatchPlan.TickRate
-                ? "has stood idle for 2 s with the attack on" : null),
+                ? "has stood idle for 2 s with the automatic attack on" : null),
 
         new("a cooldown isn't longer than the skill states", static tracked => OfSkills(button =>
             tracked.GetAbility(button).TimeControl is var timer && timer.Time > timer.GetCd(0)
@@ -71,8 +72,7 @@ static class SkillLaws
         && !tracked.Was.IsSecondForm;
 
     /// <summary>
-    /// Whether an ability was ready when it was requested, and still doesn't start although nothing holds the hero any
-    /// more.
+    /// Whether an ability was ready when it was requested, but doesn't start although nothing holds the hero.
     /// </summary>
     /// <param name="pressed">
     /// tick of the request, or the last tick in which the previous cast was still running; 0 if nothing is pending
@@ -80,7 +80,7 @@ static class SkillLaws
     static bool IsIgnored(TrackedHero tracked, int button, ref int pressed, bool isPressed)
     {
         ref int requestCount =
-            ref tracked.GetCounter(button);   // tick of the request itself, from which Patience counts
+            ref tracked.GetCounter(button);   // tick of the request itself
         if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true })
         {
             requestCount = tracked.Frame.Tick;

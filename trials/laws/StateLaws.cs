@@ -3,9 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
+/// <summary>Laws about the control states of heroes, such as stuns, and about death.</summary>
 static class StateLaws
 {
-    /// <summary>Remaining seconds up to which a state is ignored, because it ends within a few ticks anyway.</summary>
+    /// <summary>Remaining seconds up to which a state is ignored, because it ends within a few ticks.</summary>
     static readonly Fp Moment = (Fp)0.1;
 
     const int AWhile = 5;
@@ -58,7 +59,7 @@ static class StateLaws
             tracked.StaysDead && Array.Exists([1, 2, 3],
                 button => tracked.GetAbility(button).State == AbilityState.Warming) ? "casts a skill" : null),
 
-        new("nothing from before its death is left on a respawned hero",
+        new("a respawned hero has no effects from before its death",
             static tracked => tracked.HasJustRespawned ? FindLeftState(tracked) : null),
     ];
 

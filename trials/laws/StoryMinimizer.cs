@@ -5,14 +5,14 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Finds the shortest sequence of events that still breaks a law. It replays the last seconds before the breach
-/// repeatedly, and leaves out as much as possible: earlier time, other units, and what they do.
+/// Finds the shortest sequence of events that breaks a law. It replays the last seconds before the violation
+/// repeatedly, and leaves out as much as possible: earlier time, other units, and their actions.
 /// </summary>
 sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
 {
     /// <summary>
-    /// Minimum ticks from the start of a replay to the breach. Laws look back this far, so an earlier breach has an
-    /// older cause.
+    /// Minimum ticks from the start of a replay to the violation. Laws look back this far, so an earlier violation has
+    /// a cause before the replay.
     /// </summary>
     const int Settling = 2 * MatchPlan.TickRate + MatchPlan.TickRate / 2;
 
@@ -31,7 +31,8 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
     Frame start = played.Verified;
 
     /// <summary>
-    /// Returns the events that lead to the breach. Empty if the breach needs more than the half minute that is kept.
+    /// Returns the events that lead to the violation. Empty if the violation needs more than the half minute that is
+    /// kept.
     /// </summary>
     public static IReadOnlyList<string> Minimize(RewindableMatch played, Law law, int slot)
     {

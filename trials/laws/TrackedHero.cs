@@ -26,23 +26,32 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
         Path.GetFileName(observer.Frame.Assets.Find(observer.Frame.Get<View>(entity).Prototype)?.Name ?? "");
     public int Slot { get; private set; } = -1;
 
+    /// <summary>The hero's data before and after the last tick.</summary>
     public CharacterData Was, Now;
+
+    /// <summary>The hero's position before and after the last tick.</summary>
     public FpVec2 WasAt, At;
+
+    /// <summary>The hero's score before and after the last tick.</summary>
     public Score WasScore, Score;
 
     /// <summary>Input from the player, or from the bot that replaces them, as accepted by the rules.</summary>
     public Input WasInput, Input;
 
-    /// <summary>The player's own input and command, and the last aim for each button.</summary>
+    /// <summary>The input and the command that the player has sent for the last tick.</summary>
     public Input SentInput;
     public IWire? Command;
+
+    /// <summary>The last aim for each button.</summary>
     readonly FpVec2[] aims = new FpVec2[byte.MaxValue + 1];
 
-    /// <summary>Gold plus the price of all equipment.</summary>
+    /// <summary>Gold plus the price of all equipment, before and after the last tick.</summary>
     public Fp WasWorth, Worth;
 
-    /// <summary>Returns the ability of a button: Could before the last tick, Can after it.</summary>
+    /// <summary>Returns the ability of a button as it was before the last tick.</summary>
     public ref readonly Ability GetPreviousAbility(int button) => ref could[button];
+
+    /// <summary>Returns the ability of a button as it is after the last tick.</summary>
     public ref readonly Ability GetAbility(int button) => ref can[button];
 
     public bool IsNew { get; private set; }
@@ -51,6 +60,7 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     public bool StaysAlive => !Was.IsDead && !Now.IsDead;
     public bool StaysDead => Was.IsDead && Now.IsDead;
 
+    /// <summary>Health that the hero has lost in the last tick; negative if it gained health.</summary>
     public Fp Lost => Was.BaseStats.Health.Value - Now.BaseStats.Health.Value;
 
     /// <summary>Whether the maximum health hasn't changed.</summary>

@@ -18,7 +18,7 @@ public static class TreasureChest
     public static bool IsBusy => !opening.Value.IsCompleted;
 
     /// <summary>Opens all small chests that the player has keys for, or the big one of a full stage.</summary>
-    /// <returns>the contents; null if nothing was opened, in which case nothing is lost</returns>
+    /// <returns>the contents; null if no chest was opened, in which case the player keeps the keys</returns>
     public static async Task<(Outcome Outcome, IReadOnlyList<RewardInfo>? Got)> Open()
     {
         if (IsBusy) return (Outcome.Refused, null);

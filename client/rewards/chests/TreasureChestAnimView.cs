@@ -9,7 +9,7 @@ namespace Velmora.Client.Rewards;
 /// </summary>
 sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { }, closes: static _ => { })
 {
-    /// <summary>Distance from the place of a card down to the open chest, in canvas units.</summary>
+    /// <summary>Distance from a card's final position down to the open chest, in canvas units.</summary>
     const float Mouth = 70;
 
     [Id] readonly Widget opening = null!, chestLid = null!, chestBase = null!;
@@ -76,7 +76,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
     }
 
     /// <summary>Shows the current card at once, even if the last one is still moving.</summary>
-    /// <param name="below">distance below its place from which the card comes</param>
+    /// <param name="below">distance below the card's final position at which its movement starts</param>
     void ShowNext(float below = 260, float wait = 0)
     {
         GUISoundManager.Instance?.PlayCardWooshSound();

@@ -4,7 +4,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The next chest, and above it the path to all big ones. The gold button opens every chest that the player has keys
+/// The next chest, and above it the path to all big chests. The gold button opens every chest that the player has keys
 /// for.
 /// </summary>
 public sealed class TreasureChestView()
@@ -92,7 +92,7 @@ public sealed class TreasureChestView()
         keyProgressBar.Visible = !current.IsFull;
         openSmallTreasureChestBtn.Visible = !current.IsFull;
         openBigTreasureChestBtn.Visible = current.IsFull;
-        // A grey button still says what is missing.
+        // The grey button isn't disabled: a tap on it shows that keys are missing.
         App.Screens.ApplyLook(openSmallTreasureChestBtn, current.Openable > 0 ? "btn_gold" : "btn_disabled");
         smallTreasureTxt.Visible = current.Openable > 0;
         smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text = Numbers.FormatForDot(current.Openable);

@@ -20,7 +20,7 @@ sealed class BattlePass
     {
         this.badge = badge;
         IdAttribute.Bind(this, badge);
-        battlePassRedDot.Visible = false;                        // the green dot shows the same, with a number
+        battlePassRedDot.Visible = false;                        // the green dot replaces it, and shows a number
     }
 
     public void UpdateUI()

@@ -13,8 +13,8 @@ public sealed class BattlePassManager
     (Panel Window, int Season)? buying;
 
     /// <summary>
-    /// The season that the player sees. If it ends while the client runs, it stays until its rewards have been claimed
-    /// or the player signs in again, and while a purchase window for it is open.
+    /// The season that the player sees. A season that ends while the client runs stays visible until its rewards have
+    /// been claimed or the player signs in again. It also stays while a purchase window for it is open.
     /// </summary>
     public SeasonPass Season
     {
@@ -84,8 +84,8 @@ public sealed class BattlePassManager
     }
 
     /// <returns>
-    /// the outcome, and the rewards with equal ones combined. They include a hero chest, which counts as claimed only
-    /// after the player's choice
+    /// the outcome, and the rewards, with those of the same kind combined. A hero chest among them counts as claimed
+    /// only after the player's choice
     /// </returns>
     public async Task<(Outcome, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
     {

@@ -18,7 +18,7 @@ static class BattlePassRewards
         (TapDataStorage.Instance.GetGlobalRows(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value)
             .As<BattlePassRewardConfig>();
 
-    /// <summary>The hero or skin among this season's rewards, and the level that it needs.</summary>
+    /// <summary>The hero or skin among this season's rewards, and the level at which players get it.</summary>
     public static (RewardHeroInfo Reward, int Level)? Look =>
         Shipped.elite.Concat(Shipped.ordinary)
             .Select(static reward => (ToRewardInfo(reward) as RewardHeroInfo, reward.level))

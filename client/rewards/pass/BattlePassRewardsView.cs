@@ -121,7 +121,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     }
 
     /// <summary>
-    /// Claims rewards, after the previous claim has ended, because that may have included some of them.
+    /// Waits until the previous claim has ended, because it may include some of these rewards. Then claims the others.
     /// </summary>
     async Task ClaimRewards(params BattlePassRewardInfo[] wanted)
     {

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The tasks of a week, including past weeks, and the sign-in of the current one.</summary>
+/// <summary>The season's tasks, one week at a time, and the sign-in of the current week.</summary>
 public sealed class BattlePassTaskView(Action changed) : Component
 {
     const string Yellow = "<color=#FED702>", Green = "<color=#70CE61>";
@@ -15,7 +15,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 
-    /// <summary>The week whose tasks count now. After the last one its tasks count until the season ends.</summary>
+    /// <summary>The week whose tasks count now. The tasks of the last week count until the season ends.</summary>
     static int Current => Math.Min(Pass.Season.cycle, BattlePassTasks.Weeks);
 
     protected override void OnCreate()

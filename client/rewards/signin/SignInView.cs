@@ -1,8 +1,8 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The daily sign-in rewards, in rounds of seven days. A tap claims today's. In the first week of an account there are
-/// heroes and skins among them.
+/// The daily sign-in rewards, in rounds of seven days. A tap claims today's reward. In the first week of an account,
+/// some rewards are heroes and skins.
 /// </summary>
 public sealed class SignInView()
     : Panel("signin", "content", opens: static sounds => sounds.PlayActivityEntranceSound(),
@@ -14,7 +14,7 @@ public sealed class SignInView()
     SignInProgress days = null!;
     bool isClaiming;
 
-    /// <summary>Null before the player has come in.</summary>
+    /// <summary>The player's progress; null until the account has loaded.</summary>
     public static SignInProgress? Days =>
         TapDataStorage.Instance is var store && store.GetOwn(Account.Class) is { } account
             && store.IsKnown<SignInRewards>()
@@ -36,7 +36,7 @@ public sealed class SignInView()
         if (Days is { } days) Show(days);
     }
 
-    /// <summary>Another device may have claimed today's present, or the next day has begun.</summary>
+    /// <summary>The player may have claimed today's reward on another device, or the next day may have begun.</summary>
     protected override void OnDataChanged()
     {
         if (IsOpen) Open();

@@ -1,8 +1,7 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The rewards of tasks: either before the player claims them, with a button to leave them for later, or after all have
-/// been claimed.
+/// The rewards of tasks. Before the player claims them, the window also has a button to leave them for later.
 /// </summary>
 sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes: static _ => { })
 {

@@ -4,8 +4,8 @@ namespace Velmora.Client.Shop;
 public sealed class KestraneIAP() : OrderIAP("kestrane")
 {
     /// <summary>
-    /// Number of checks before the client gives up if no browser has covered it. A browser that has to start first
-    /// takes a while.
+    /// Number of checks before the client gives up because no browser window has appeared. A browser may take a while
+    /// to start.
     /// </summary>
     const int ChecksBeforeBrowser = 20, PollMilliseconds = 200;
 
@@ -18,8 +18,10 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     /// <summary>Players without enough vouchers choose among all products.</summary>
     public override IEnumerable<ProductInfo> Offers => [];
 
+    /// <summary>The client, to open pages in the browser; null while there is no menu.</summary>
     static App? Game => MenuManager.Instance is { IsDestroyed: false } menu ? menu.App : null;
 
+    /// <summary>Returns the settings of the payment page, or null if this edition has none.</summary>
     static async Task<GatewaySettings?> Settings()
     {
         if (Cloud.Edition.Gateway is { Submit.Length: > 0 } sold) return sold;

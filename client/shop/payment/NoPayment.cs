@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>For editions without payments. Shows the products that there will be, and their prices.</summary>
+/// <summary>Used in editions without payments. Shows products and their prices, but sells nothing.</summary>
 public sealed class NoPayment : PaymentChannel
 {
     const int VouchersForYuan = 10;

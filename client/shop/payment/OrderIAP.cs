@@ -1,8 +1,9 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Payments that a third party takes and reports to our server. The client only has the order, and checks whether it
-/// has been paid. Without an order nobody could tell whose payment it is, so the payment page doesn't open.
+/// Payments that a third party takes and reports to our server. The client creates an order, and asks the server
+/// whether the order has been paid. If the server accepts no order, the payment page doesn't open: nobody could tell
+/// whose payment it is.
 /// </summary>
 /// <param name="channel">name of the channel in the orders</param>
 public abstract class OrderIAP(string channel) : PaymentChannel
@@ -23,7 +24,10 @@ public abstract class OrderIAP(string channel) : PaymentChannel
     /// <summary>Takes the player to the payment page, and waits for the result.</summary>
     protected abstract Task<string?> Pay(ProductInfo product, string order);
 
-    /// <summary>Reloads what the server has delivered. Only a starter pack still needs the player's choice.</summary>
+    /// <summary>
+    /// Reloads what the server has delivered. A starter pack is only delivered after the player has chosen a hero and a
+    /// skin.
+    /// </summary>
     protected static async Task<string?> Receive(ProductInfo product)
     {
         var due = await TapCloud.Instance.CollectPaid();

@@ -4,7 +4,7 @@ namespace Velmora.Client.Shop;
 
 /// <summary>
 /// The way in which this edition takes money, chosen by "Payment" in data/online/edition.json. To sell something, use
-/// the current one:
+/// the current channel:
 /// <code>
 /// // Null if the player has the goods.
 /// if (await PaymentChannel.Current.Buy(product, "80点券") is { } failure) ShowToast(failure);

@@ -19,7 +19,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         public string Order => order;
         public TaskCompletionSource<string?> Answer { get; } = new();
 
-        /// <summary>Whether the client still checks at regular intervals.</summary>
+        /// <summary>Whether the client checks at growing intervals if the payment has arrived.</summary>
         public bool IsWatched { get; set; } = true;
         public bool IsPaid { get; set; }
     }

@@ -7,11 +7,14 @@ namespace Velmora.Client.Shop;
 /// </summary>
 public abstract class StoreIAP : PaymentChannel
 {
-    /// <summary>The server may learn of a payment later than the client.</summary>
+    /// <summary>
+    /// Number of checks whether the server knows about a payment, and the milliseconds between them. The store may tell
+    /// the client first.
+    /// </summary>
     const int Looks = 4, Pause = 1000;
 
     /// <summary>
-    /// The product that the player is buying, and the answer from the store. Null once there is an answer.
+    /// The product that the player is buying, and whether it has been paid. Null as soon as the store has responded.
     /// </summary>
     (string Product, TaskCompletionSource<bool> IsPaid)? onBuyProductCallback;
 

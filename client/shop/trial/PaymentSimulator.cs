@@ -1,22 +1,21 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>
-/// Ways in which a payment service may behave without any bad intent. All of them occur with real services.
-/// </summary>
+/// <summary>Ways in which a payment service may respond. All of them occur with real services.</summary>
 public enum SimulatorBehaviour
 {
+    /// <summary>Responds once, without a delay.</summary>
     Prompt,
 
-    /// <summary>Answers after a long delay.</summary>
+    /// <summary>Responds after a long delay.</summary>
     Slow,
 
-    /// <summary>Takes the money and never answers.</summary>
+    /// <summary>Takes the money and never responds.</summary>
     Silent,
 
-    /// <summary>Sends every answer twice.</summary>
+    /// <summary>Sends every response twice.</summary>
     Twice,
 
-    /// <summary>First sends an answer about something else.</summary>
+    /// <summary>First sends a response about another payment.</summary>
     Wrong
 }
 
@@ -44,7 +43,7 @@ public static class PaymentSimulator
             "取消");
     }
 
-    /// <summary>Sends an answer to the client, in the current manner.</summary>
+    /// <summary>Sends a response to the client, as <see cref="Manner"/> says.</summary>
     public static async Task Respond(Action message, Action wrongMessage)
     {
         if (Manner == SimulatorBehaviour.Silent) return;
