@@ -8,13 +8,15 @@ public static unsafe class AIUtils
     /// <summary>Distance within which bots notice enemies and buildings.</summary>
     public static readonly Fp Sight = 14;
 
-    /// <summary>
-    /// Distance to a team mate at which a bot stops, and the one at which it backs away, so that both heroes stay
-    /// visible.
-    /// </summary>
-    static readonly Fp Spacing = (Fp)1.25, MinSpacing = (Fp)1.1;
+    /// <summary>Distance to a team mate at which a bot stops, so that both heroes stay visible.</summary>
+    static readonly Fp Spacing = (Fp)1.25;
 
-    /// <summary>Part of a step, of length 1, that must be possible. Otherwise the bot stands still.</summary>
+    /// <summary>Distance to a team mate at which a bot moves away.</summary>
+    static readonly Fp MinSpacing = (Fp)1.1;
+
+    /// <summary>
+    /// Minimum length of a step that obstacles leave possible, from 0 to 1. With less, the bot stands still.
+    /// </summary>
     static readonly Fp MinStep = (Fp)0.2;
 
     /// <summary>Ticks after turning round in which a bot doesn't turn back.</summary>
@@ -29,7 +31,7 @@ public static unsafe class AIUtils
         return entity.Index % ticks == frame.Tick % ticks;
     }
 
-    /// <summary>Returns true once per reaction time, and then for all calls in that tick.</summary>
+    /// <summary>Returns true in one tick per reaction time, for all calls in that tick.</summary>
     public static bool CheckReactionTime(Frame frame, EntityRef entity, int min, int max)
     {
         var bot = frame.Find<AiConfig>(entity);
@@ -55,18 +57,18 @@ public static unsafe class AIUtils
     {
         var from = frame.Get<Transform2D>(hero).Position;
         var offset = frame.Navigation.NextCorner(from, place) - from;
-        // If not, the hero may stand slightly off the paths, and has to return to them first.
+        // The next corner can also be near because the hero stands slightly off the paths. It then has to return to
+        // them first.
         bool isThere = offset.Length <= NavMesh.ArrivalDistance
             && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.ArrivalDistance;
         return isThere ? FpVec2.Zero : offset.Normalized;
     }
 
     /// <summary>
-    /// Makes the bot walk in a direction if it can move that way. Otherwise it would push against a hedge, tower or
-    /// closed gate and sway. The bot also waits a moment before turning back, because it would tremble between two
-    /// obstacles.
+    /// Makes the bot walk in a direction, unless a hedge, tower or closed gate is in the way. The bot waits a moment
+    /// before it turns back, because it would otherwise tremble between two obstacles.
     /// </summary>
-    /// <param name="direction">direction of length 1; one that is much shorter isn't worth a step</param>
+    /// <param name="direction">direction of length 1; if it is much shorter, the bot stands still</param>
     public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 direction)
     {
         if (direction.SqrLength > 1) direction = direction.Normalized;
@@ -80,14 +82,14 @@ public static unsafe class AIUtils
         bot.Input.Direction = Input.ConvertDirectionSet(direction.Normalized);
     }
 
-    /// <summary>Returns where a direction really takes the hero, past everything that it touches.</summary>
+    /// <summary>Returns the part of a step that the obstacles around the hero allow.</summary>
     static FpVec2 StepOf(Frame frame, EntityRef hero, FpVec2 direction) =>
         frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.SlideAlong(frame, hero, direction)
             : direction;
 
     /// <summary>
-    /// Whether the hero is close enough. Once it stands, it sets out again one unit later, to follow a moving target
-    /// smoothly.
+    /// Whether the hero is close enough to its target. A standing hero tolerates one unit more, so that it follows a
+    /// moving target without stopping at every step.
     /// </summary>
     public static bool HasArrived(Frame frame, EntityRef hero, Fp distance, Fp near) =>
         distance <= (frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? near + 1 : near);
@@ -118,8 +120,9 @@ public static unsafe class AIUtils
     }
 
     /// <summary>
-    /// Adapts a direction to team mates: around those who walk, up to those who stand, and away from those who are too
-    /// close. Each case has a distance of its own, because a hero pushed back as soon as it comes close would tremble.
+    /// Changes a direction to avoid team mates. The bot walks around walking heroes, stops before standing ones, and
+    /// moves away from those that are too close. Each case has a different distance, because the bot would otherwise
+    /// tremble.
     /// </summary>
     /// <param name="direction">direction of length 1, or zero</param>
     public static FpVec2 SteerAroundTeamMates(Frame frame, EntityRef hero, FpVec2 direction)
@@ -131,11 +134,11 @@ public static unsafe class AIUtils
         {
             if (!IsBeside(frame, hero, other, near, out var from) || FpVec2.Dot(direction, from) >= 0) continue;
             direction -= from * FpVec2.Dot(direction, from);
-            // Both keep to the right.
+            // Both heroes pass on the right.
             if (direction.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero)
                 direction += new FpVec2(-from.Y, from.X);
         }
-        // A tower may deflect the step towards a team mate again.
+        // A tower can deflect the step towards a team mate. The bot then stands still.
         FpVec2? step = null;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
@@ -233,8 +236,7 @@ public static unsafe class AIUtils
     }
 
     /// <summary>
-    /// Whether the ability can be used. After its cooldown a skill may still be blocked, by a silence or by its last
-    /// object.
+    /// Whether the ability can be used. After its cooldown, a silence or the skill's last object can block a skill.
     /// </summary>
     public static bool IsReady(in Ability ability) =>
         ability.TimeControl.Enabled && (ability.Type.IsAttack || ability.State == AbilityState.Ready);

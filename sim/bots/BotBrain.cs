@@ -31,8 +31,8 @@ public sealed partial class AIBlackboardInitializer
     }
 
     /// <summary>
-    /// Whether the player is new: in the first matches, or still on level 1, which ends with the first three wins in a
-    /// row.
+    /// Whether the player is new: in the first matches, or on match level 1. That level ends with the first three wins
+    /// in a row.
     /// </summary>
     static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches.Count
         || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1;

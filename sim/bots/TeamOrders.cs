@@ -17,7 +17,7 @@ public sealed unsafe partial class AISystem
     }
 
     /// <summary>
-    /// Finds the hero of a team with the most enemy heroes around it. If equal, the first one counts.
+    /// Finds the hero of a team with the most enemy heroes around it. If several have equally many, returns the first.
     /// </summary>
     static bool GetGankCentralHero(Frame frame, Fp team, out EntityRef center)
     {

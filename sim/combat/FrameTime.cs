@@ -7,7 +7,8 @@ public static class FrameTime
     extension(Frame frame)
     {
         /// <summary>
-        /// Converts seconds to ticks, including the fraction, which matters when rules compare it with tick numbers.
+        /// Converts seconds to ticks without rounding. The fraction matters when rules compare the result with tick
+        /// numbers.
         /// </summary>
         public Fp TicksOf(Fp seconds) => seconds / frame.DeltaTime;
     }

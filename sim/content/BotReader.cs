@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 /// <summary>
 /// Reads the bots' behaviour graph, and creates a version of it for each role and strength. Words in place of numbers
-/// are looked up in the strength, then in the role. "flee+nerve" is the sum of two.
+/// are looked up in the strength, then in the role. "flee+nerve" is the sum of two words.
 /// </summary>
 sealed class BotReader(DataFolder data)
 {

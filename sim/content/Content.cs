@@ -17,8 +17,8 @@ public sealed unsafe partial class Content
     string[] Files { get; init; } = [];
 
     /// <summary>
-    /// Files with prices, which no match reads. Client and server each calculate with their own copy, so the server
-    /// would reject every purchase if the copies differed.
+    /// Files with prices. Matches don't read these files, but client and server both calculate with them. If the copies
+    /// differed, the server would reject every purchase.
     /// </summary>
     static readonly string[] priced = ["pethome/collections.json", "pethome/pethome.json"];
 
@@ -97,7 +97,7 @@ public sealed unsafe partial class Content
         };
     }
 
-    /// <summary>Sets the maximum of stats that have none to their initial value.</summary>
+    /// <summary>For stats without a maximum, sets the maximum to the initial value.</summary>
     static void StartAtTheMost(EntityPrototype prototype)
     {
         var unit = prototype.Find<CharacterData>();
@@ -121,7 +121,7 @@ public sealed unsafe partial class Content
         BotName = [.. Heroes.Select(hero => hero.HeroName)],
     };
 
-    /// <summary>Creates a match. It always has all slots, because bots take those without a player.</summary>
+    /// <summary>Creates a match with the maximum number of slots. Bots take the slots without a player.</summary>
     /// <exception cref="InvalidDataException">The settings are invalid. The message says why in one line.</exception>
     public MatchSetup NewMatch(RuntimeConfig config)
     {

@@ -60,7 +60,9 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
 
     bool IsThere(string path) => pack?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
 
-    /// <summary>Reads all files, and reports those that can't be read. Returns false if there are any.</summary>
+    /// <summary>
+    /// Reads all files, and reports those that can't be read. Returns false if any file can't be read.
+    /// </summary>
     public bool ReadAll()
     {
         var all = pack?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories)

@@ -31,7 +31,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
                     + $"choose one of {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
             var skill = AssetFill.Into(data, new Skill(), value);
             skills[name] = skill;
-            // Skills with the same passive share an ID, as only one of them works.
+            // Skills with the same passive share an ID, because only one of them has an effect.
             ids.TryAdd(skill.Passive, (int)number);
         }
         var shop = data.Assets.Add("equipment/shop", new ShopInfo());

@@ -36,7 +36,7 @@ public sealed class HeroInfo : Asset
     public HeroDamage BotDamage = new();
 
     /// <summary>
-    /// Whether the hero can be drawn at random. Those listed as NotDrawn in heroes/first_matches.json can't.
+    /// Whether the hero can be chosen at random. Heroes that heroes/first_matches.json lists as NotDrawn can't.
     /// </summary>
     public bool IsDrawn { get; internal set; } = true;
 
@@ -56,7 +56,7 @@ public sealed class HeroMarks
 /// <summary>Price of a hero or skin.</summary>
 public class HeroPrice
 {
-    /// <summary>Price in this currency; 0 if it isn't for sale in it.</summary>
+    /// <summary>Price in this currency. 0: not for sale in this currency.</summary>
     public int Coins, Vouchers;
 }
 

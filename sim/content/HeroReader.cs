@@ -123,8 +123,8 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
     }
 
     /// <summary>
-    /// Finds the number to show: the first damage, healing or shield, else the first other stat. Equal types of damage
-    /// add up.
+    /// Finds the number to show: the first damage, healing or shield, or else the first other stat. Damage of the same
+    /// type is added up.
     /// </summary>
     static bool FindNumber(EntityPrototype prototype, SkillInfo skill)
     {
@@ -138,8 +138,8 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             bool isMain = stats.Type is StatsType.Health or StatsType.Shield;
             if (first is { } old && (!isMain || old.Type is StatsType.Health or StatsType.Shield))
             {
-                if (stats.Type != old.Type || stats.DamageType != old.DamageType || old.Type != StatsType.Health)
-                    continue;
+                if (stats.Type != old.Type || stats.DamageType != old.DamageType
+                    || old.Type != StatsType.Health) continue;
                 skill.Value += FpMath.Abs(stats.Value);
                 skill.AddPerLevel += FpMath.Abs(stats.AddPerLevel);
                 continue;

@@ -14,7 +14,9 @@ public sealed unsafe partial class LanePaths
     /// </summary>
     internal static int RegionOf(LaneType lane) => ~(int)lane;
 
-    /// <summary>Creates everything that is on the map. It belongs to the team on whose half it stands.</summary>
+    /// <summary>
+    /// Creates everything that is on the map. Each entity belongs to the team on whose half it stands.
+    /// </summary>
     public void Populate(Frame frame)
     {
         foreach (var lane in Enum.GetValues<LaneType>())

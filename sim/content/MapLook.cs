@@ -26,7 +26,7 @@ public sealed class MapLook : Asset
     /// <summary>Width and height of each cell.</summary>
     public Fp Cell = 1;
 
-    /// <summary>Position of the camera before there is a hero.</summary>
+    /// <summary>Position of the camera until the player's hero exists.</summary>
     public Vector2 Start;
 
     /// <summary>

@@ -61,7 +61,7 @@ public sealed unsafe partial class LobbySystem
     }
 
     /// <summary>
-    /// Checks a choice against the match's own state. It is ignored out of turn, or if the hero is already taken.
+    /// Returns the player's record without the new hero if it isn't the player's turn or the hero is taken.
     /// </summary>
     static RuntimePlayer InTurn(Frame frame, int slot, RuntimePlayer player)
     {
@@ -74,8 +74,8 @@ public sealed unsafe partial class LobbySystem
     }
 
     /// <summary>
-    /// Ends the turn of a player who hasn't locked a hero. The current choice counts, or else they get a free hero of
-    /// their own.
+    /// Ends the turn of a player who hasn't locked a hero. They keep the hero that they have chosen so far, or get a
+    /// free one that they own.
     /// </summary>
     static void HelpSelectionHero(Frame frame, int slot, RuntimePlayer player, int hero)
     {

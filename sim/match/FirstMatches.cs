@@ -3,8 +3,9 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Heroes drawn for bots, and for players who haven't chosen. The first matches of a player only have a few, which are
-/// easy to follow and to beat. The file heroes/first_matches.json lists them by the names of their folders.
+/// Heroes that are chosen at random for bots, and for players who haven't chosen one. A player's first matches only
+/// have a few heroes, which are easy to understand and to beat. The file heroes/first_matches.json lists the heroes by
+/// the names of their folders.
 /// </summary>
 public sealed class FirstMatches : Asset
 {
@@ -15,20 +16,22 @@ public sealed class FirstMatches : Asset
 
     static readonly FirstMatches none = new();
 
-    /// <summary>Returns the settings from the data. Without any, all heroes are drawn.</summary>
+    /// <summary>Returns the settings from the data. Without settings, all heroes can be chosen at random.</summary>
     public static FirstMatches Of(Frame frame) => frame.Assets.Find<FirstMatches>(File) ?? none;
 
     /// <summary>Heroes of the player and the opponent in the tutorial.</summary>
     public int Learner, Opponent;
 
-    /// <summary>Heroes of bots with and against the player in the first matches.</summary>
+    /// <summary>
+    /// Heroes of bots in a player's first matches. Friends: in the player's team. Foes: in the other team.
+    /// </summary>
     public int[] Friends = [], Foes = [];
 
-    /// <summary>Heroes of all bots in the matches after that.</summary>
+    /// <summary>Heroes of all bots in matches of level 2, which follow a player's first matches.</summary>
     public int[] Later = [];
 
     /// <summary>
-    /// Heroes that are never drawn at random, because they belong to the tutorial or bots can't play them.
+    /// Heroes that are never chosen at random, because they belong to the tutorial or bots can't play them.
     /// </summary>
     public int[] NotDrawn = [];
 

@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Resets what bushes set again in each tick, and ends the match.</summary>
+/// <summary>
+/// Makes all heroes visible at the start of a tick, before bushes hide them again. Also ends the match.
+/// </summary>
 public sealed class GameControlSystem : GameSystem, ISignalGameEnded
 {
     public override void Update(Frame frame)

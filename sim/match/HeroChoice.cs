@@ -13,14 +13,16 @@ public sealed partial class LobbySystem
     static bool IsHero(Frame frame, int index) =>
         index >= 0 && index < frame.Config.BotPrototypes.Length && index < frame.Config.BotName.Length;
 
-    /// <summary>Removes heroes that don't exist from a record, which comes from another client.</summary>
+    /// <summary>
+    /// Returns a player's record without its hero if that hero doesn't exist. The record comes from another client.
+    /// </summary>
     static RuntimePlayer Checked(Frame frame, RuntimePlayer player) =>
         player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player
             : player with { HeroIndex = -1, Lock = false };
 
     /// <summary>
-    /// Rejects a hero that has just been taken, and changes after the player's hero is settled. Clients' messages can
-    /// cross.
+    /// Returns a player's record with the previous hero if the change isn't allowed: another player has the new hero,
+    /// or the player's choice is final. Both can happen if clients send their choices at the same time.
     /// </summary>
     static RuntimePlayer Allowed(Frame frame, int slot, RuntimePlayer player)
     {
@@ -32,11 +34,11 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>
-    /// Whether another player has taken a hero. Team mates never play the same one. Opponents may, unless the teams
-    /// take turns: then a locked hero is taken for both. Bots don't count, because they give way. Clone mode doesn't
-    /// use this.
+    /// Whether another player has taken a hero. Team mates never play the same hero. Opponents can, unless the teams
+    /// take turns: a locked hero is then taken for both teams. Heroes of bots aren't taken, because bots choose another
+    /// one. Clone mode doesn't use this method.
     /// </summary>
-    /// <param name="slot">player who wants the hero; their own isn't taken</param>
+    /// <param name="slot">player who wants the hero; a hero that this player has already chosen isn't taken</param>
     public static bool IsTaken(Frame frame, int slot, int team, int hero)
     {
         for (int other = 0; other < frame.PlayerCount; other++)
@@ -118,7 +120,9 @@ public sealed partial class LobbySystem
         count--;
     }
 
-    /// <summary>Removes the heroes of players and bots from a pool.</summary>
+    /// <summary>
+    /// Removes the heroes of players and bots from a pool, and returns the new number of heroes in it.
+    /// </summary>
     /// <param name="ofTeam">team whose heroes are removed; -1: both teams</param>
     static int LeaveFree(Frame frame, Span<int> pool, int count, int ofTeam = -1)
     {
@@ -139,7 +143,9 @@ public sealed partial class LobbySystem
         return hero;
     }
 
-    /// <summary>Draws a hero that the player owns, or any other if none of those is left.</summary>
+    /// <summary>
+    /// Returns a random hero that the player owns, or any other hero if the player owns none of those in the pool.
+    /// </summary>
     static int DrawOwn(Frame frame, RuntimePlayer player, Span<int> pool, ref int count)
     {
         Span<int> own = stackalloc int[MaxHeroes];
@@ -221,9 +227,7 @@ public sealed partial class LobbySystem
         }
     }
 
-    /// <summary>
-    /// Chooses heroes for bots if hero selection ends before they have one, by the same rules as otherwise.
-    /// </summary>
+    /// <summary>Chooses heroes for bots if hero selection ends before they have one, by the usual rules.</summary>
     static void ChooseForBots(Frame frame)
     {
         for (int team = 0; team < 2; team++)
@@ -259,7 +263,7 @@ public sealed partial class LobbySystem
 
     // ---- the end of the lobby
 
-    /// <summary>Gives a hero to every player and bot that still has none.</summary>
+    /// <summary>Gives a hero to every player and bot without one.</summary>
     static void DetectPlayerHeroes(Frame frame)
     {
         ref var global = ref frame.Global;
@@ -291,14 +295,16 @@ public sealed partial class LobbySystem
             foreach (ref var bot in frame.Open(global.Bots(team)))
             {
                 if (bot.HeroIndex != -1) continue;
-                int hero = areBeginners ? Draw(frame, easy, ref easyCount) : Draw(frame, pool, ref count);
+                int hero = areBeginners
+                    ? Draw(frame, easy, ref easyCount) : Draw(frame, pool, ref count);
                 GiveHero(frame, ref bot, hero);
             }
         }
     }
 
     /// <summary>
-    /// Sets the hero of each team in clone mode: one chosen by two players, or else a random one of their choices.
+    /// Sets the hero of each team in clone mode: a hero that two players have chosen, or else a random one of the
+    /// team's choices.
     /// </summary>
     static void ConfirmCloneHeroes(Frame frame)
     {

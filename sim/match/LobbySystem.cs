@@ -51,7 +51,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         {
             if (global.Status == GamePlayStatus.ConfirmStartGame) HandleRefusals(frame);
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
-            // Too late: some players have already left.
+            // The time for confirmation is over, and some players have already left.
             if (global.Status == GamePlayStatus.ConfirmStartGame && global.GameTime > config.ConfirmTime) return;
             if (global.Status == GamePlayStatus.ConfirmStartGame)
             {
@@ -82,8 +82,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     }
 
     /// <summary>
-    /// Ends the confirmation once a player declines, so that the others needn't wait. Players who have confirmed can't
-    /// decline.
+    /// Ends the confirmation once a player declines, so that the other players needn't wait. Players who have confirmed
+    /// can't decline.
     /// </summary>
     static void HandleRefusals(Frame frame)
     {
@@ -97,7 +97,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     }
 
     /// <summary>
-    /// Whether the match was called off because of this player, who declined or, if nobody did, didn't answer in time.
+    /// Whether the match was cancelled because of this player. That is a player who declined or, if nobody declined,
+    /// who didn't confirm in time.
     /// </summary>
     public static bool HasCalledOff(Frame frame, int slot) =>
         frame.Global.RefusedBy != 0 ? (frame.Global.RefusedBy & 1 << slot) != 0
@@ -105,7 +106,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
 
     /// <summary>
     /// Whether hero selection can end early because all players have locked a hero, including those who are still
-    /// connecting. Bots don't delay it. Clone mode always takes the full time, and the tutorial starts on its own.
+    /// connecting. Bots don't delay the end. Clone mode always takes the full time, and the tutorial sets the heroes
+    /// itself.
     /// </summary>
     static bool HaveAllLocked(Frame frame)
     {
@@ -185,8 +187,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         bool isInTurns = global is { isBanPick: true, Status: GamePlayStatus.Lobby };
         player = isInTurns ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
         if (!isInTurns) GiveWay(frame, player);
-        // Clients may send their record again, for example after reconnecting. That neither adds nor withdraws a
-        // confirmation.
+        // Clients may send their record again, for example after reconnecting. A second record neither adds nor
+        // withdraws a confirmation.
         if (frame.GetReplacedRecord(slot) is RuntimePlayer { IsConfirmStartGame: true })
             player = player with { IsConfirmStartGame = true };
         else if (player.IsConfirmStartGame) global.ConfirmStartGameCount++;

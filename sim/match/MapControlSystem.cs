@@ -16,13 +16,14 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
             passage.MovementRemaining -= frame.DeltaTime;
             ref var body = ref frame.Get<Transform2D>(entity);
             body.Position += body.Up * frame.DeltaTime;
-            // Open the path only now. Units that took it earlier would be pushed back and forth by the moving gate.
+            // Open the path only after the gate has stopped. Until then, the gate would push units on the path back and
+            // forth.
             if (passage.MovementRemaining < 0) frame.Navigation.SetRegion((int)passage.Type, true);
         }
     }
 
     /// <summary>
-    /// Whether a place lies behind a gate that is still opening. Fast heroes can slip through before the path opens.
+    /// Whether a place lies behind a gate that is opening. Fast heroes can slip through before the path opens.
     /// </summary>
     public static bool IsOpening(Frame frame, FpVec2 place)
     {

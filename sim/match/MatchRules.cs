@@ -30,7 +30,7 @@ public sealed class MatchRules : GameRules
     public override Type Globals => typeof(Globals);
     public override int GlobalsSize => Unsafe.SizeOf<Globals>();
 
-    /// <summary>All commands. Matches don't add any of their own.</summary>
+    /// <summary>All commands, in the order of their numbers on the wire.</summary>
     public override IReadOnlyList<Func<IWire>> Commands { get; } =
     [
         () => new InputMessageCommand(), () => new NoviceGuidanceCommand(), () => new PracticeSettingCommand(),

@@ -33,11 +33,11 @@ public partial struct Globals
     [UnscopedRef] public ref ListOf<RuntimePlayerData> Bots(int team) =>
         ref team == 0 ? ref AIPlayersTeamA : ref AIPlayersTeamB;
 
-    /// <summary>Heroes that the team's bots have in mind, by seat; -1: none yet.</summary>
+    /// <summary>Heroes that the team's bots have chosen, by seat; -1: none yet.</summary>
     [UnscopedRef] public ref Array3<int> BotHeroes(int team) =>
         ref team == 0 ? ref AiPlayersTeamAHeroIndex : ref AiPlayersTeamBHeroIndex;
 
-    /// <summary>Whether the bots have locked these heroes.</summary>
+    /// <summary>Whether the team's bots have locked their heroes, by seat.</summary>
     [UnscopedRef] public ref Array3<bool> BotLocks(int team) =>
         ref team == 0 ? ref AiPlayersTeamALock : ref AiPlayersTeamBLock;
 }

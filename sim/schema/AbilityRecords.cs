@@ -35,7 +35,7 @@ public partial struct Abilities
     [State] public Fp EndOfPathFindingTime;
     [State] public FpVec2 Direction;
 
-    /// <summary>Objects with which skills arm the next basic attack.</summary>
+    /// <summary>Objects with which a skill changes the next basic attack.</summary>
     public PassiveData Passive;
 
     /// <summary>Recovery ability, with which a hero can heal itself.</summary>
@@ -91,20 +91,22 @@ public partial struct Ability
     public bool IsJump;
 
     /// <summary>
-    /// Whether the caster is immune to magic control while the animation holds it. No control can then interrupt the
-    /// cast.
+    /// Whether the caster is immune to magic control during a dash and the locked part of the animation. Nothing can
+    /// then interrupt the cast.
     /// </summary>
     public bool IsMagicExemptionControl;
 
-    /// <summary>Whether the caster is immune to magic damage while the animation holds it.</summary>
+    /// <summary>Whether the caster is immune to magic damage during the locked part of the animation.</summary>
     public bool IsMagicImmunity;
 
     [State] public bool IsManyTimesStrengtheningAbility;
 
-    /// <summary>Whether the caster is immune to physical control while the animation holds it.</summary>
+    /// <summary>
+    /// Whether the caster is immune to physical control during a dash and the locked part of the animation.
+    /// </summary>
     public bool IsPhysicsExemptionControl;
 
-    /// <summary>Whether the caster is immune to physical damage while the animation holds it.</summary>
+    /// <summary>Whether the caster is immune to physical damage during the locked part of the animation.</summary>
     public bool IsPhysicsImmunity;
 
     /// <summary>Whether the object ends when the caster has no shield left.</summary>
@@ -116,7 +118,8 @@ public partial struct Ability
     public bool IsStrengthenChangeProjectile;
 
     /// <summary>
-    /// Whether the caster is immune to damage that is neither physical nor magic while the animation holds it.
+    /// Whether the caster is immune to damage that is neither physical nor magic during the locked part of the
+    /// animation.
     /// </summary>
     public bool IsTrueDamageImmunity;
 
@@ -175,7 +178,7 @@ public partial struct Ability
     public Fp HealthBarHeight;
 
     /// <summary>
-    /// Seconds for which the animation holds the caster. The rest ends when the caster does something else.
+    /// Length of the animation's locked part in seconds. The rest ends when the caster does something else.
     /// </summary>
     public Fp MinAnimationTime;
 
@@ -219,7 +222,7 @@ public partial struct AbilityData
 [Record]
 public partial struct AutoAbility
 {
-    /// <summary>Teams whose units the unit can be told to attack.</summary>
+    /// <summary>Teams whose units can be set as the unit's target.</summary>
     public BehaviorConditions Conditions;
 
     [State] public EntityRef Target;
@@ -291,7 +294,7 @@ public partial struct RangeSkill
     public bool IsSameTeam;
 
     /// <summary>
-    /// If the player doesn't aim: whether the weakest target in view comes first, even if others are in range.
+    /// If the player doesn't aim: whether the weakest target in view comes first, even if it is out of range.
     /// </summary>
     public bool IsSortTargetAllInView;
 
@@ -339,6 +342,7 @@ public partial struct InputInfo
     public bool IsAttackTowerBase;
 }
 
+/// <summary>How much an object's effects increase while it flies, for DISTANCEINCREASESDAMAGE.</summary>
 [Record]
 public partial struct Range
 {
@@ -360,7 +364,8 @@ public partial struct DriftData
     public bool HasEffect;
 
     /// <summary>
-    /// Whether the caster lands on the object that the ability, or the form that it replaces, has fired.
+    /// Whether the caster lands on the ability's object. For a strengthened form, that is the object of the normal
+    /// form.
     /// </summary>
     public bool IsMoveSkillEntityPosition;
 
@@ -411,10 +416,11 @@ public partial struct CompositeAnimationData
     /// <summary>Length of the loop in seconds.</summary>
     public Fp LoopAnimationTime;
 
-    /// <summary>Length of the start in seconds. It holds the caster.</summary>
+    /// <summary>Length of the start in seconds. The start is the locked part of the animation.</summary>
     public Fp StartAnimationTime;
 }
 
+/// <summary>Objects with which a skill changes the next basic attack.</summary>
 [Record]
 public partial struct PassiveData
 {
@@ -425,6 +431,6 @@ public partial struct PassiveData
 
     [State] public EntityRef PassiveEffectProjectile;
 
-    /// <summary>Object that this attack fires in place of its own.</summary>
+    /// <summary>Object that the next basic attack fires in place of its usual one.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }

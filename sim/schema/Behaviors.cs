@@ -51,7 +51,9 @@ public partial struct TimedDestroyBehavior
 
     [State] public Fp Time;
 
-    /// <summary>Seconds until the object ends. Toughness shortens this for objects that only slow.</summary>
+    /// <summary>
+    /// Seconds until the object ends. Toughness shortens this time for objects that only slow a unit.
+    /// </summary>
     public Fp Timeout;
 
     [State] public FpVec2 Direction;
@@ -64,7 +66,8 @@ public partial struct MoveDirectionBehavior
     public Fp InitOffset;
 
     /// <summary>
-    /// Speed in units per second. TANK sets it for a flight of one second, and TRAIL when the trail stops or returns.
+    /// Speed in units per second. TANK replaces it with the speed for a flight of one second. TRAIL replaces it when
+    /// the trail stops or returns.
     /// </summary>
     public Fp Speed;
 
@@ -82,7 +85,7 @@ public partial struct MoveDirectionBehavior
     /// <summary>Flight to the place that the player has aimed at, where the object ends.</summary>
     public MoveToFixedPosition MoveToFixedPos;
 
-    /// <summary>Arc in which the object flies to that place.</summary>
+    /// <summary>Arc in which the object flies to the place that the player has aimed at.</summary>
     public BezierCurveData BezierCurve;
 }
 
@@ -97,7 +100,7 @@ public partial struct ApplyOnTouchBehavior
     [State] public bool IsApplyBuilding;
 
     /// <summary>
-    /// Which units the object affects, and whether it ends after that. A trail affects nobody on its way back.
+    /// Which units the object affects, and whether it ends after the first one. A trail affects nobody on its way back.
     /// </summary>
     public BehaviorConditions Conditions;
 
@@ -131,7 +134,7 @@ public partial struct InstantiateOnTouchBehavior
     /// <summary>Objects spawned for each contact.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 
-    /// <summary>Which units the object reacts to, and whether it ends after that.</summary>
+    /// <summary>Which units the object reacts to, and whether it ends after the first one.</summary>
     public BehaviorConditions Conditions;
 
     [State] public FpVec2 Direction;
@@ -141,7 +144,7 @@ public partial struct InstantiateOnTouchBehavior
 public partial struct ApplyOnTimeBehavior
 {
     /// <summary>
-    /// Trigger: affects the units that are inside at that time. TriggerEnter: only those that enter in that tick.
+    /// Trigger: each time, the object affects all units inside. TriggerEnter: only units that enter in that tick.
     /// </summary>
     public CollisionType TouchType;
 
@@ -154,19 +157,20 @@ public partial struct ApplyOnTimeBehavior
     public ListOf<ProjectileData> ProjectileDatas;
 
     /// <summary>
-    /// Which units the object affects. Destroy: ends after the first. DestroyAfterApply: ends after all of them.
+    /// Which units the object affects. Destroy: the object ends after the first unit. DestroyAfterApply: it ends after
+    /// all units.
     /// </summary>
     public BehaviorConditions Conditions;
 
     /// <summary>Maximum number of times that the object affects the same unit.</summary>
     public Fp LoopApplyCount;
 
-    /// <summary>Seconds between two times.</summary>
+    /// <summary>Seconds until a repeating object acts again.</summary>
     public Fp LoopApplyTime;
 
     [State] public Fp LoopApplyTimed;
 
-    /// <summary>Seconds until the object acts.</summary>
+    /// <summary>Seconds until the object acts for the first time.</summary>
     public Fp TimedApply;
 }
 
@@ -237,9 +241,11 @@ public partial struct DistanceIncreasesDamageBehavior
     public Range StunnedRange;
 }
 
+/// <summary>Aims the object so that it reaches its target after one second.</summary>
 [Record]
 public partial struct TankBehavior;
 
+/// <summary>Lets a hit bounce from unit to unit.</summary>
 [Record]
 public partial struct EjectionBehavior
 {
@@ -248,13 +254,13 @@ public partial struct EjectionBehavior
 
     [State] public Fp EjectedCount;
 
-    /// <summary>Distance from the unit hit within which the next one is chosen.</summary>
+    /// <summary>Distance from the last unit hit within which the next unit is chosen.</summary>
     public Fp EjectionRange;
 
     /// <summary>Maximum number of bounces.</summary>
     public Fp MaxEjectionCount;
 
-    /// <summary>Damage to the next unit, as a negative number. 0: as set for the object sent.</summary>
+    /// <summary>Damage to the next unit, as a negative number. 0: the damage set in the object's prototype.</summary>
     public Fp Value;
 }
 
@@ -264,7 +270,7 @@ public partial struct RandomInstantiationBehavior
     /// <summary>Objects to spawn.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 
-    /// <summary>Probability, from 0 to 1.</summary>
+    /// <summary>Probability that the objects are spawned, from 0 to 1.</summary>
     public Fp Random;
 }
 
@@ -278,10 +284,10 @@ public partial struct BezierCurveData
     /// <summary>Height above the ground at the start of the flight.</summary>
     public Fp InitialHeight;
 
-    /// <summary>How far every second object of a volley swerves to the side.</summary>
+    /// <summary>How far the arc bends to the side, for every second object of a volley.</summary>
     public Fp MaxRandomHeight;
 
-    /// <summary>How far the other objects swerve to the side.</summary>
+    /// <summary>How far the arc bends to the side, for the first object of a volley, the third and so on.</summary>
     public Fp MinRandomHeight;
 
     [State] public Fp Time;

@@ -70,8 +70,8 @@ public sealed partial class PinnedMessage
 }
 
 /// <summary>
-/// Reported that all players had chosen. The match detects this itself now, so clients don't send it and it has no
-/// effect.
+/// Unused: clients don't send this command, and it has no effect. The match itself detects that all players have
+/// chosen.
 /// </summary>
 [Wire]
 public sealed partial class StartImmediately;

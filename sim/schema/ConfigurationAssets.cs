@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Points on the map that the rules use: spawn points, lanes, towers, and the minions that replace others.
+/// Points on the map that the rules use, such as spawn points, lanes and towers. Also the teams' super minions.
 /// </summary>
 public sealed partial class LanePaths : Asset
 {
@@ -13,7 +13,7 @@ public sealed partial class LanePaths : Asset
     /// <summary>Match time in seconds at which the hidden paths open.</summary>
     public Fp OpenSecretTime = 60;
 
-    /// <summary>Distance before the edge of a column within which a unit already counts as inside.</summary>
+    /// <summary>Distance before the edge of a column at which a unit begins to count as inside.</summary>
     public Fp MinDetectionRadius = 1;
 
     [Unread] public int gridSize = 4;
@@ -29,7 +29,8 @@ public sealed partial class LanePaths : Asset
     public FpVec2[] CellTargetsNPCs = [];
 
     /// <summary>
-    /// The garden is divided into columns. FirstColumn: x at which the first one begins. ColumnWidth: width of each.
+    /// The garden is divided into columns. FirstColumn: x at which the first column begins. ColumnWidth: width of each
+    /// column.
     /// </summary>
     public Fp FirstColumn = -55, ColumnWidth = 10;
 
@@ -54,7 +55,9 @@ public sealed class MapSide
     /// </summary>
     public FpVec2[] CellTargetsUp = [], CellTargetsDown = [];
 
-    /// <summary>Minions that the team spawns once the enemy's last tower has fallen, in place of the others.</summary>
+    /// <summary>
+    /// Minions that the team spawns once the enemy's last tower has fallen, in place of its usual minions.
+    /// </summary>
     public AssetRefEntityPrototype[] SuperMinions = [];
 
     public FpVec2[] Targets(LaneType lane) => lane == LaneType.Down ? CellTargetsDown : CellTargetsUp;
@@ -99,13 +102,13 @@ public sealed partial class CommodityInfo : Asset
     [State] public string Detailed = "";
     [State] public CommodityType Type = CommodityType.Defense;
 
-    /// <summary>Numbers of the pieces that it can be upgraded to, separated by commas.</summary>
+    /// <summary>Numbers of the equipment that this piece can be upgraded to, separated by commas.</summary>
     [Unread] public string ComposableIndexs = "";
 
-    /// <summary>Numbers of the pieces that it is built from, separated by commas.</summary>
+    /// <summary>Numbers of the parts of this piece, separated by commas.</summary>
     [Unread] public string SynthesisIndex = "";
 
-    /// <summary>Numbers of the pieces that it is built from.</summary>
+    /// <summary>Numbers of the parts of this piece.</summary>
     public List<int> SynthesisIndexs = [];
 
     /// <summary>Stat bonuses for the hero.</summary>
@@ -120,7 +123,7 @@ public struct CommodityData
     /// <summary>Stat to change.</summary>
     public StatsType ValueType;
 
-    /// <summary>Bonus to the stat. Physical and magic attack are negative.</summary>
+    /// <summary>Bonus to the stat. For physical and magic attack, it is a negative number.</summary>
     public Fp Value;
 }
 

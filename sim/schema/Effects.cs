@@ -86,7 +86,7 @@ public partial struct StatsEffect
     public Fp Value;
 
     /// <summary>
-    /// Other effects that it can trigger, as basic attacks do: critical hits, lifesteal and equipment skills.
+    /// What a hit can trigger, as a basic attack does: critical hits, lifesteal and equipment skills.
     /// </summary>
     public TriggerEffect TriggerEffect;
 
@@ -120,7 +120,9 @@ public partial struct TractionForceEffect
     /// <summary>Speed of the pull or push in units per second, in each tick in which the effect acts.</summary>
     public Fp Intensity;
 
-    /// <summary>Distance from the starting point, the owner's position, at which the pull ends.</summary>
+    /// <summary>
+    /// Distance from the starting point at which the pull ends. The object starts at its owner's position.
+    /// </summary>
     public Fp MinDistance;
 }
 
@@ -143,10 +145,10 @@ public partial struct AirborneEffect
 [Record]
 public partial struct SpurtingEffect
 {
-    /// <summary>Object sent to each other enemy around the unit hit.</summary>
+    /// <summary>Object sent to the enemies around the unit that was hit.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
-    /// <summary>Distance from the unit hit within which other enemies are reached.</summary>
+    /// <summary>Distance from the unit that was hit within which the objects reach enemies.</summary>
     public Fp SpurtingRange;
 }
 
@@ -181,7 +183,7 @@ public partial struct StrikeEffect
 [Record]
 public partial struct CriticalHitEffect
 {
-    /// <summary>Object that follows a critical hit. There is only one at a time.</summary>
+    /// <summary>Object sent to a unit that takes a critical hit. Only one exists at a time.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     /// <summary>Added to the owner's chance of a critical hit. 0.2: 20 %.</summary>
@@ -217,7 +219,7 @@ public partial struct ChainEffect
 
     [State] public EntityRef Target;
 
-    /// <summary>Distance from the place where the owner stood at which dragging ends.</summary>
+    /// <summary>Distance at which dragging ends, measured from the owner's position at the first hit.</summary>
     public Fp MinDistance;
 
     [State] public FpVec2 OwnerPos;
@@ -257,7 +259,7 @@ public partial struct MarkEffect
 
     [State] public bool IsApply;
 
-    /// <summary>Whether the mark disappears when it is used.</summary>
+    /// <summary>Whether the mark disappears when it is triggered.</summary>
     public bool TriggerOnce;
 
     [State] public EntityRef Owner;
@@ -320,7 +322,7 @@ public partial struct TriggerAbilityEffect
 [Record]
 public partial struct SecondFormEffect
 {
-    /// <summary>True: to the second form. False: back.</summary>
+    /// <summary>True: changes the hero to its second form. False: changes it back.</summary>
     public bool IsSecondForm;
 }
 
@@ -329,7 +331,7 @@ public partial struct RefractiveDamageEffect
 {
     [State] public bool IsFxApplied;
 
-    /// <summary>Visual effect on each enemy, not shown in every tick.</summary>
+    /// <summary>Visual effect on each enemy. It appears every few ticks at most.</summary>
     public AssetRefEntityPrototype FxProjectilePrototype;
 
     /// <summary>Object that deals the damage to each enemy.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Subscribers name events by their type. Events therefore need no lookup by number, and none inherits from another.
+// Subscribers choose an event by its type, as in Subscribe<EventStunned>. Events therefore have no common base type.
 
 [Event(0)]
 public partial struct EventAbilityTriggered
@@ -49,9 +49,7 @@ public partial struct EventPlayCompositeAnimation
     public Fp Duration;
 }
 
-/// <summary>
-/// For partners only, who rely on its number. The client reads the ability instead, because this isn't a single moment.
-/// </summary>
+/// <summary>For partners only, who rely on its number. The client reads the state of the ability instead.</summary>
 [Event(5)]
 public partial struct EventCompositeAnimationDuration
 {

@@ -5,7 +5,8 @@ using static Velmora.Sim.BotSkill;
 namespace Velmora.Sim;
 
 /// <summary>
-/// The modes. Their numbers are fixed, so new ones go to the end. Each needs a row in <see cref="MatchMode"/>.
+/// The match modes. Their numbers must not change, so add new modes at the end. Each mode needs a row in
+/// <see cref="MatchMode"/>, too.
 /// </summary>
 public enum MatchModeType
 {
@@ -18,7 +19,7 @@ public enum Opponents
     /// <summary>Unknown players. Everybody has to confirm, idle players are warned, and fair play is rated.</summary>
     Strangers,
 
-    /// <summary>Players in a room that somebody has opened. It waits for them, even if the player is new.</summary>
+    /// <summary>Players who have joined a room that one of them has created.</summary>
     Guests,
     Bots
 }
@@ -48,7 +49,7 @@ public enum MatchRewards
     /// <summary>Credit for fair play.</summary>
     Credit = 2,
 
-    /// <summary>The above, and progress of tasks and keys for matches against strangers.</summary>
+    /// <summary>For matches against strangers: Match, Credit, progress of daily tasks, and keys for chests.</summary>
     Open = Match | Credit | 4,
 
     /// <summary>Tickets and rank stars.</summary>
@@ -57,11 +58,11 @@ public enum MatchRewards
     /// <summary>A share of the pot, and ladder points.</summary>
     Pot = 16,
 
-    /// <summary>The reward for the tutorial, once.</summary>
+    /// <summary>The reward for the tutorial. Players get it only once.</summary>
     Lesson = 32
 }
 
-/// <summary>Credit that a mode demands. Players earn it by fair play, and without it can't play with others.</summary>
+/// <summary>Minimum credit for a mode. Players earn credit by fair play.</summary>
 /// <param name="Credit">minimum credit</param>
 /// <param name="Refusal">text for players with less credit</param>
 /// <param name="Name">name of the mode in texts about fair play</param>
@@ -102,8 +103,8 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     public bool AcceptsCredit(int credit) => credit >= (CreditRequirement?.Credit ?? 0);
 
     /// <summary>
-    /// Returns the level of a match for the players' rank, one step for each metal; 0 if the bots don't depend on the
-    /// rank.
+    /// Returns the level of a match for the players' rank. Ranks of the same metal have the same level. 0 if the mode's
+    /// bots don't depend on the rank.
     /// </summary>
     /// <param name="rank">from 1</param>
     public int LevelAt(int rank) => Bots != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4,

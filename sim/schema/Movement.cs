@@ -11,7 +11,7 @@ public partial struct KCC
 
     [State] public Fp MaxSpeed;
 
-    /// <summary>Speed gained per second until the unit reaches its own speed.</summary>
+    /// <summary>Speed gained per second until the unit reaches its full speed.</summary>
     public Fp Acceleration;
 
     [State] public FpVec2 Velocity;
@@ -53,10 +53,10 @@ public partial struct Fruit
 {
     [State] public int TeamID;
 
-    /// <summary>Seconds until it is ripe again.</summary>
+    /// <summary>Seconds until the fruit is ripe again after a hero has eaten it.</summary>
     public Fp CD;
 
-    /// <summary>Seconds until it is ripe for the first time.</summary>
+    /// <summary>Seconds until the fruit is ripe for the first time.</summary>
     public Fp Timed;
 
     /// <summary>Object that heals or hurts the hero.</summary>
@@ -76,7 +76,7 @@ public partial struct Spawner
     /// </summary>
     public bool Loop;
 
-    /// <summary>Whether the next wave waits until the last unit of this one is dead.</summary>
+    /// <summary>Whether the next wave waits until the unit spawned last is dead.</summary>
     public bool RequireAllKilled;
 
     [State] public int WaveIndex;
@@ -87,7 +87,7 @@ public partial struct Spawner
     public int TeamID;
 
     /// <summary>
-    /// Waves in their order. The last one of a lane only comes later in the match, and then on one lane at a time.
+    /// Waves in their order. A lane skips its last wave early in the match, and later in every second round.
     /// </summary>
     public ListOf<SpawnWave> Waves;
 
@@ -123,7 +123,7 @@ public partial struct SpawnWave
 [Component(17)]
 public partial struct MovablePassage
 {
-    /// <summary>Path that the gate closes, which also decides when it opens.</summary>
+    /// <summary>Path that the gate closes. It also decides when the gate opens.</summary>
     public MovableType Type;
 
     /// <summary>Seconds that the gate takes to open, at one unit per second.</summary>
@@ -149,7 +149,7 @@ public partial struct AiConfig
     public int CurrentMode;
     public int PreviousMode;
 
-    /// <summary>Direction in which the bot last set out, and the tick in which it turned there.</summary>
+    /// <summary>Heading: direction in which the bot last walked. TurnedAt: tick in which it last turned back.</summary>
     public FpVec2 Heading;
     public int TurnedAt;
 }

@@ -8,10 +8,10 @@ namespace Velmora.Sim;
 [Wire]
 public sealed partial record PlayerChoice
 {
-    /// <summary>-1: none yet.</summary>
+    /// <summary>Hero by its index. -1: not chosen yet.</summary>
     public int HeroIndex = -1;
 
-    /// <summary>0: the hero's own look.</summary>
+    /// <summary>Number of the skin. 0: the hero's standard look.</summary>
     public int Skin;
 
     /// <summary>Set of heirlooms that the hero wears.</summary>

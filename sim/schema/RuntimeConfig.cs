@@ -54,7 +54,7 @@ public sealed partial class RuntimeConfig
 
     MatchMode? rules;
 
-    /// <summary>Rules of the match mode. Tests can replace them with others.</summary>
+    /// <summary>Rules of the match mode. Tests can replace the rules.</summary>
     public MatchMode Mode
     {
         get => rules ?? MatchMode.Of(MatchModeType);

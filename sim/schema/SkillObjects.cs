@@ -58,7 +58,7 @@ public partial struct ProjectileData
     /// <summary>Whether the object targets the owner.</summary>
     public bool IsOwnerAsTarget;
 
-    /// <summary>Whether the object doesn't count as a basic attack, even if the one that spawns it does.</summary>
+    /// <summary>Whether the object doesn't count as a basic attack, even if the object that spawns it does.</summary>
     public bool NoAttackExtend;
 
     /// <summary>Prototype of the object.</summary>

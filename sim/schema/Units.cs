@@ -43,7 +43,7 @@ public partial struct CharacterData
     [State] public HeldTime Held;
     [State] public Fp XPGainedTime;
 
-    /// <summary>When the unit dies, one of these appears.</summary>
+    /// <summary>Objects of which a random one appears when the unit dies.</summary>
     public ListOf<AssetRefEntityPrototype> DroppablePrototypes;
 
     [State] public AssetRefEntityPrototype AssetRefPrototype;
@@ -205,7 +205,7 @@ public partial struct CharacterStats
     public StatsData DamageReduction;
 }
 
-/// <summary>One stat. Its modifiers only last for one tick and are added up again in the next.</summary>
+/// <summary>One stat. Its modifiers only last for one tick, so their sources add them in every tick.</summary>
 [Record]
 public partial struct StatsData
 {
@@ -259,8 +259,8 @@ public partial struct PlayerStateTime
 }
 
 /// <summary>
-/// Remaining time of the control states that a stronger one currently covers, and the full duration of the current
-/// state.
+/// Times of control states in seconds. Airborne, Stunned, Unmovable: time left of states that a stronger state covers.
+/// <see cref="Whole"/>: full duration of the current state.
 /// </summary>
 [Record, State]
 public partial struct HeldTime

@@ -22,7 +22,8 @@ static class StateLaws
             // A hero knocked up again in the air isn't lifted a second time. It lands, and is held on the ground for
             // the rest of the time.
             bool isThrownAgain = tracked.Was.Airborne.IsEnabled && tracked.Was.PlayerState != PlayerState.Airborne
-                && tracked.Now.PlayerState == PlayerState.Airborne && tracked.Now.StateTime > tracked.Was.Held.Airborne;
+                && tracked.Now.PlayerState == PlayerState.Airborne
+                && tracked.Now.StateTime > tracked.Was.Held.Airborne;
             if (isThrownAgain)
                 until = Math.Max(until, tracked.Frame.Tick + (int)(tracked.Now.StateTime * MatchPlan.TickRate));
             bool isHeld = tracked.Now.PlayerState == PlayerState.Stunned

@@ -48,7 +48,7 @@ public sealed unsafe class FindPlace : BotAction
         if (!player.AITakeover) return;
         bot.Input.Clear();
         direction = direction.Normalized;
-        // On its way to a call, a bot doesn't give way to a team mate who stands in a narrow passage.
+        // On its way to a player's call, a bot doesn't stop for a team mate who stands in a narrow passage.
         bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(direction, AIUtils.GetSeparation(frame, entity)) < 0;
         AIUtils.Walk(frame, entity, ref bot,
             passes ? direction : AIUtils.SteerAroundTeamMates(frame, entity, direction));

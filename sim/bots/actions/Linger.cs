@@ -3,14 +3,14 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Waits for the next wave: attacks a neutral creature, walks around at the front, hides in a bush there, or eats a
-/// fruit if hurt.
+/// Waits for the next wave near the front. The bot attacks a neutral creature, walks around, hides in a bush, or eats a
+/// fruit if it is hurt.
 /// </summary>
 public sealed unsafe class Linger : BotAction
 {
     const int Seconds = 4, Behind = 2, Stride = 3, Near = 1, Walls = 1;
 
-    /// <summary>Maximum distance of such a place from the front.</summary>
+    /// <summary>Maximum distance between the front and a place to which the bot goes.</summary>
     static readonly Fp Detour = 9;
 
     /// <summary>Share of its health above which the bot attacks neutral creatures.</summary>
@@ -29,7 +29,7 @@ public sealed unsafe class Linger : BotAction
     }
 
     /// <summary>
-    /// Returns another place every few seconds. It is derived from the tick, so there is nothing to remember.
+    /// Returns a different place every few seconds. The place depends on the current tick, so the bot needn't store it.
     /// </summary>
     static FpVec2 Choose(Frame frame, EntityRef entity)
     {
@@ -43,7 +43,7 @@ public sealed unsafe class Linger : BotAction
         int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
         var places = frame.Scratch.EntityRefs;
         places.Clear();
-        // Try only every other time, because another hero may be eating the fruit.
+        // Choose a fruit only every other time, because another hero may eat it first.
         foreach (var fruit in frame.With<Transform2D, Fruit>())
             if (isHurt && turn % 2 == 0 && frame.Get<Fruit>(fruit).Timed <= 0 && IsOnTheWay(frame, front, fruit))
                 return frame.Get<Transform2D>(fruit).Position;
@@ -52,7 +52,7 @@ public sealed unsafe class Linger : BotAction
 
         int place = turn % (places.Count + 2);
         if (place < places.Count) return frame.Get<Transform2D>(places[place]).Position;
-        // Stay behind the tower, if there is one, because it blocks the way.
+        // Stay behind the front, because a tower there would block the way.
         int side = AIUtils.SpawnPoint(frame, entity).X < front.X ? -1 : 1;
         return front + new FpVec2(side * Behind, place == places.Count ? Stride : -Stride);
     }

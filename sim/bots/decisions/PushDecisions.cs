@@ -43,8 +43,8 @@ public sealed unsafe class HasPushTowerOrBase : BotDecision
 }
 
 /// <summary>
-/// Whether the team can take a building nearby: it has at least as many living heroes as the enemy, and its minions are
-/// there.
+/// Whether the team can take a building nearby: the team has at least as many living heroes as the enemy, and its
+/// minions are at the building.
 /// </summary>
 public sealed unsafe class HasFreeHand : BotDecision
 {
@@ -84,10 +84,11 @@ public sealed unsafe class IsPalaceOpen : BotDecision
     /// </summary>
     public Fp Heroes = (Fp)1.5;
 
-    /// <summary>
-    /// Seconds that they need for it, and the distance from the palace within which a hero can still join them.
-    /// </summary>
-    const int Siege = 10, Near = 60;
+    /// <summary>Seconds that these heroes need to destroy the palace.</summary>
+    const int Siege = 10;
+
+    /// <summary>Distance from the palace within which a hero can join the attackers.</summary>
+    const int Near = 60;
 
     public override bool Decide(Frame frame, EntityRef entity)
     {

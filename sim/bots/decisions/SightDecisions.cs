@@ -4,7 +4,7 @@ using Velmora.Running;
 namespace Velmora.Sim;
 
 /// <summary>
-/// True once per reaction time, so that the bot checks the decisions that depend on it only a few times a second.
+/// True once per reaction time. The bot therefore checks decisions that depend on this one only a few times a second.
 /// </summary>
 public sealed class CheckReactionTime : BotDecision
 {
@@ -77,7 +77,7 @@ public sealed class IsCalled : BotDecision
 }
 
 /// <summary>
-/// Whether this is a one-on-one match. Nobody comes to help there, and a retreat only delays the end.
+/// Whether this is a one-on-one match. A retreat there only delays the end, because no team mate can help.
 /// </summary>
 public sealed class IsDuel : BotDecision
 {
@@ -93,14 +93,16 @@ public sealed unsafe class HasDanger : BotDecision
     public Fp Range = 7;
 
     /// <summary>
-    /// Distance within which allies count, in units, because they can arrive soon. 0: the same as for enemies.
+    /// Distance within which allies count, in units. Allies who are farther away than the enemies can arrive soon. 0:
+    /// the distance for enemies.
     /// </summary>
     public Fp Company;
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
         EstimateStrength(frame, entity, entity, Range, out Fp friends, out Fp foes);
-        if (Company > Range && foes > 0) EstimateStrength(frame, entity, entity, Company, out friends, out _);
+        if (Company > Range && foes > 0)
+            EstimateStrength(frame, entity, entity, Company, out friends, out _);
         return friends < foes * Ratio;
     }
 
@@ -110,8 +112,8 @@ public sealed unsafe class HasDanger : BotDecision
     /// Estimates the strength of the heroes around an entity, for the bot's team and the enemy. 0 if the bot can't do
     /// anything.
     /// </summary>
-    internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef around, Fp range, out Fp friends,
-        out Fp foes)
+    internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef around, Fp range,
+        out Fp friends, out Fp foes)
     {
         friends = 0;
         foes = 0;
@@ -133,8 +135,8 @@ public sealed unsafe class HasDanger : BotDecision
 }
 
 /// <summary>
-/// Whether an enemy hero nearby is worth chasing: its team isn't stronger and no tower protects it. It becomes the
-/// bot's target.
+/// Whether an enemy hero nearby is worth chasing: its team isn't stronger and no tower protects it. That hero becomes
+/// the bot's target.
 /// </summary>
 public sealed unsafe class HasPrey : BotDecision
 {
@@ -190,7 +192,8 @@ public sealed unsafe class HasPlayerInNeed : BotDecision
     public Fp Range = 14;
 
     /// <summary>
-    /// Strength that the bot's team needs in this fight, relative to the enemy's. With less, the fight is lost anyway.
+    /// Strength that the bot's team needs in this fight, relative to the enemy's. With less strength, the bot doesn't
+    /// help, because the fight is lost.
     /// </summary>
     public Fp Odds = (Fp)0.45;
 
@@ -210,7 +213,8 @@ public sealed unsafe class HasPlayerInNeed : BotDecision
             var place = frame.Get<Transform2D>(player).Position;
             if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > Range) continue;
             HasDanger.EstimateStrength(frame, entity, player, Fight, out Fp friends, out Fp foes);
-            if (friends < foes * Enough && HasPrey.Find(frame, entity, player, Fight, Odds)) return true;
+            if (friends < foes * Enough && HasPrey.Find(frame, entity, player, Fight, Odds))
+                return true;
         }
         return false;
     }

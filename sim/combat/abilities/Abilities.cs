@@ -40,8 +40,8 @@ public unsafe partial struct Abilities
         return null;
     }
 
-    /// <summary>Sets the enemy that both forms of the basic attack go for. None: the nearest one.</summary>
-    /// <param name="place">the hero's position, from which it doesn't chase its target too far</param>
+    /// <summary>Sets the target of both forms of the basic attack. None: each attack finds a target itself.</summary>
+    /// <param name="place">the hero's position; limits how far the hero chases the target</param>
     public readonly void ChooseTarget(Frame frame, EntityRef target, in FpVec2 place)
     {
         foreach (ref var ability in frame.Open(Abilitys))
@@ -53,8 +53,8 @@ public unsafe partial struct Abilities
     }
 
     /// <summary>
-    /// Requests the next basic attack while there is a target. Returns the ability that attacks: possibly the
-    /// strengthened form.
+    /// Requests the next basic attack while there is a target. Returns the ability that attacks: the basic attack or
+    /// its strengthened form.
     /// </summary>
     ref Ability AttackAlone(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
     {

@@ -58,7 +58,7 @@ public unsafe partial struct Ability
     bool IsCancelled(in CharacterData unit, bool special) =>
         unit.IsDead || !UnControlled && IsHeld(unit, special) && !IsExemptionControl;
 
-    /// <summary>Whether a control state keeps the unit from casting this. Silence only blocks skills.</summary>
+    /// <summary>Whether a control state keeps the unit from casting the ability. Silence only blocks skills.</summary>
     static bool IsHeld(in CharacterData unit, bool special) =>
         unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned
             || special && unit.PlayerState == PlayerState.Silenced;

@@ -2,7 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Animation of a cast. Its first part holds the caster; the rest can be cut short.
+// Animation of a cast. During its first part, the locked one, the caster can't use other abilities. The rest can be cut
+// short. The parameter "special" is true for skills.
 public partial struct Ability
 {
     /// <summary>Factor by which attack speed shortens the animation and wind-up of a basic attack.</summary>
@@ -23,15 +24,17 @@ public partial struct Ability
 
     public readonly bool IsLocked => AnimationPlayTime > 0 && AnimationPlayTime > CalculateAnimationTime();
 
-    /// <summary>Whether the animation holds the caster. Of a three-part animation only the start does.</summary>
+    /// <summary>
+    /// Whether the locked part of the animation is running. In a three-part animation, that is the start.
+    /// </summary>
     public readonly bool IsAnimationPlay =>
         IsLocked && (!HasCompositeCooldown || CompositeAnimation.State == CompositeAnimationState.Start);
 
     public readonly bool IsMovementBlocked => BlockMovement && IsAnimationPlay;
 
     /// <summary>
-    /// Whether the ability's immunity to control is active. It also covers the dash, which can begin late or outlast
-    /// the cast, and the start and loop of a three-part animation.
+    /// Whether the ability's immunity to control is active. The immunity also covers the start and loop of a three-part
+    /// animation, and the dash, which can outlast the cast.
     /// </summary>
     internal readonly bool IsControlImmunityActive => IsAnimationPlay || Drift.Timed > 0
         || !HasCompositeCooldown && CompositeAnimation.IsEnabled

@@ -2,7 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Ready state: the ability waits for a request, finds its target and starts the cast.
+// Ready state: the ability waits for a request, finds its target and starts the cast. The parameter "special" is true
+// for skills.
 public unsafe partial struct Ability
 {
     /// <summary>Speed above which a hero doesn't attack without a target.</summary>
@@ -62,7 +63,8 @@ public unsafe partial struct Ability
     {
         ref var shot = ref Data.SkillShot;
         direction = FpVec2.Zero;
-        bool go = shot.Update(frame, owner, ref abilities, out target, !special, Type, ref SameTeamProjectile, Drift);
+        bool go = shot.Update(frame, owner, ref abilities, out target, !special, Type, ref SameTeamProjectile,
+            Drift);
         if (!target.IsNone)
         {
             abilities.ShotTarget = target;
@@ -75,8 +77,8 @@ public unsafe partial struct Ability
 
         if (shot.Directional) direction = shot.Direction;
         if (shot.IsAttackFollow && go && !IsFollowing(frame, owner, shot.ViewRange)) PathFindingTarget = target;
-        if (frame.Exists(PathFindingTarget) && !Follow(frame, owner, ref abilities, ref go, ref target, ref direction))
-            return false;
+        if (frame.Exists(PathFindingTarget)
+            && !Follow(frame, owner, ref abilities, ref go, ref target, ref direction)) return false;
 
         if (shot.IsAutoFind && go)
         {
@@ -119,8 +121,8 @@ public unsafe partial struct Ability
     }
 
     /// <summary>
-    /// Walks until the target is in reach. Returns false if it has died, hidden or escaped, or leads the hero too far
-    /// away.
+    /// Walks until the target is in reach. Returns false if the target has died, hidden or escaped, or if it leads the
+    /// hero too far away.
     /// </summary>
     bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool go, ref EntityRef target,
         ref FpVec2 direction)

@@ -2,16 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Actions that a unit's running animations block or allow, and attacks from which they protect. The animation of the
-// recovery ability has no such effect.
+// Rules for a unit whose animations are running: which actions they block, and which attacks can't hurt the unit. The
+// animation of the recovery ability has no such effects.
 public unsafe partial struct Abilities
 {
-    /// <summary>Whether an animation holds the unit.</summary>
+    /// <summary>Whether an animation keeps the unit from using abilities.</summary>
     public readonly bool IsPlayAbilityAnim(Frame frame, EntityRef owner)
     {
         bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
         foreach (ref var ability in frame.Open(Abilitys))
-            if (Holds(ability, isSecondForm) && (ability.IsLocked || ability.CompositeAnimation.IsEnabled)) return true;
+            if (Holds(ability, isSecondForm) && (ability.IsLocked || ability.CompositeAnimation.IsEnabled))
+                return true;
         return false;
     }
 

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 public unsafe partial struct AutoAbility
 {
-    /// <summary>Ticks for which a tower goes for a hero that has hit one of the tower's own heroes.</summary>
+    /// <summary>Ticks for which a tower attacks an enemy hero that has hit one of the tower's heroes.</summary>
     const int Aggression = 35;
 
     public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)

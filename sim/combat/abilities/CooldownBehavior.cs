@@ -16,7 +16,8 @@ public partial struct CooldownBehavior
     public void Reset() => Time = Cooldown;
 
     /// <summary>
-    /// Restarts the timer. Attack speed shortens the cooldown of basic attacks, cooldown reduction that of skills.
+    /// Restarts the timer. Attack speed shortens the cooldown of basic attacks. Cooldown reduction shortens the
+    /// cooldown of skills.
     /// </summary>
     public void Reset(bool warmup, Fp reductionFactor, AbilityType type, in CharacterData unit)
     {

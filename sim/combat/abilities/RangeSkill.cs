@@ -52,7 +52,8 @@ public partial struct RangeSkill
     }
 
     /// <summary>
-    /// Sorts units in range by health, followed by those out of range by distance. Or sorts all of them by health.
+    /// Sorts the units: first those in range by health, then those out of range by distance. With
+    /// IsSortTargetAllInView, sorts all units by health.
     /// </summary>
     readonly void Order(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> found,
         List<EntityRef> near, List<EntityRef> far)

@@ -2,7 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Queue of skills that were requested while an animation held the hero. They are cast as soon as it ends.
+// Queue of skills that were requested during the locked part of an animation. They are cast as soon as the hero can use
+// abilities again.
 public unsafe partial struct Abilities
 {
     /// <summary>Queues an ability. If it is already in the queue, its waiting time starts again.</summary>

@@ -13,11 +13,11 @@ public unsafe partial struct SkillShot
         Enabled = false;
         IsOrdinaryAttack = isOrdinaryAttack;
         Type = type;
-        sameTeam.IsSameTeam = false;   // the last cast may have been interrupted before it reset this
+        sameTeam.IsSameTeam = false;   // an interrupted cast may not have reset this
 
         if (IsAttackFollow || IsAutoFind)
         {
-            // The chosen target has died or left.
+            // The chosen target may have died or left.
             if (!Reaches(frame, owner, abilities, Target)) Target = EntityRef.None;
             if (!Target.IsNone)
             {
@@ -47,8 +47,8 @@ public unsafe partial struct SkillShot
     }
 
     /// <summary>
-    /// Whether a unit can be targeted: it must be alive, visible and within view. Allies qualify, too, because they are
-    /// only chosen by abilities that work on them.
+    /// Whether a unit can be targeted: it must be alive, visible and within view. Allies are allowed, because only
+    /// abilities that work on allies choose them.
     /// </summary>
     public readonly bool Reaches(Frame frame, EntityRef owner, in Abilities abilities, EntityRef other)
     {
@@ -114,7 +114,8 @@ public unsafe partial struct SkillShot
     }
 
     /// <summary>
-    /// Splits the units found into those within attack range and those beyond it. Returns the last building among them.
+    /// Splits the units found into those within attack range and those beyond it. Returns the last building found, or
+    /// none.
     /// </summary>
     readonly EntityRef SplitByRange(Frame frame, in FpVec2 position, out bool isBuildingInRange)
     {

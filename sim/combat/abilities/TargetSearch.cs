@@ -101,7 +101,7 @@ public unsafe partial struct Ability
     /// </param>
     public readonly bool HasNoTarget(Frame frame, EntityRef owner, in FpVec2 aim)
     {
-        // Copies, as this must not change anything.
+        // Use copies, because this method must not change the ability.
         var data = Data;
         var abilities = frame.Get<Abilities>(owner);
         var sameTeam = SameTeamProjectile;

@@ -55,8 +55,7 @@ public unsafe partial struct ApplyOnTimeBehavior
         if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
     }
 
-    // Contacts are reported before the update of their tick, so each countdown is in this range for the contacts of
-    // exactly one tick.
+    // A countdown is in this range in exactly one tick. The physics reports contacts before the countdowns are updated.
     static bool IsOpen(Fp countdown, Fp dt) => countdown < 0 && countdown >= -dt;
 
     static int GetApplyCount(ListView<EntityRef> reached, EntityRef target)

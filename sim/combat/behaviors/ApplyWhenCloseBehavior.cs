@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Applies the effects to the object's target, friend or enemy, in every tick in which it is near.</summary>
+/// <summary>Applies the effects to the object's target in every tick in which the target is near.</summary>
 public unsafe partial struct ApplyWhenCloseBehavior
 {
     public void Init(EntityRef target, EntityRef owner) =>

@@ -11,7 +11,8 @@ public unsafe partial struct ChainBehavior
         Owner = owner;
         Target = target;
         var from = frame.Find<Transform2D>(owner);
-        if (from != null && frame.Has<Transform2D>(target)) frame.Get<Transform2D>(entity).Position = from->Position;
+        if (from != null && frame.Has<Transform2D>(target))
+            frame.Get<Transform2D>(entity).Position = from->Position;
         Update(frame, ref item);
     }
 

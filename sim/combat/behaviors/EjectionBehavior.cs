@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Bounces from the unit hit to other enemies nearby, the weakest first.</summary>
+/// <summary>Bounces from a unit that was hit to other enemies nearby, the weakest first.</summary>
 public unsafe partial struct EjectionBehavior
 {
     public void OnTrigger(Frame frame, ref ItemData item, EntityRef other)
@@ -16,7 +16,8 @@ public unsafe partial struct EjectionBehavior
     }
 
     /// <summary>
-    /// Returns the enemy with the least health that hasn't been hit yet. If equal, the lowest entity index wins.
+    /// Returns the enemy with the least health that hasn't been hit yet. If two have equal health, the lower entity
+    /// index wins.
     /// </summary>
     readonly EntityRef GetClosestTarget(Frame frame, ref ItemData item, EntityRef touched)
     {

@@ -45,8 +45,8 @@ public unsafe partial struct FollowBehavior
         var unit = frame.Find<CharacterData>(Target);
         if (unit != null)
         {
-            // A hero who disappears still gets what team mates and creatures have sent. Attacks, and everything from
-            // opponents, lose their target.
+            // If a hero disappears, objects of team mates and skills of creatures continue to follow it. All other
+            // objects lose their target.
             bool isHostile = item.TeamID != unit->TeamID && (item.TeamID is 0 or 1 || item.IsOrdinaryAttack);
             bool isLost = unit->PlayerState == PlayerState.Disappear && isHostile;
             if (isLost || unit->IsDead && FpVec2.Distance(body.Position, place) < Fp.Half)

@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Aims the flight of MOVEDIRECTION at the target, so that the object arrives after one second. It leads walking
-/// minions.
+/// Aims the flight of MOVEDIRECTION at the target, and sets its speed for a flight of one second. For a walking minion,
+/// it aims at the place that the minion will have reached.
 /// </summary>
 public unsafe partial struct TankBehavior
 {

@@ -27,7 +27,8 @@ public unsafe partial struct TimedDestroyBehavior
     }
 
     /// <summary>
-    /// Whether the object follows a unit only to slow it. If it also deals damage, this removes its slows instead.
+    /// Whether the object follows a unit only to slow it. If the object also deals damage, this method removes the
+    /// slows and returns false.
     /// </summary>
     static bool IsNegativeState(Frame frame, ref ItemData item)
     {

@@ -8,7 +8,7 @@ public unsafe partial struct ItemData
     /// <summary>Distance within which the object touches a wall.</summary>
     internal static readonly Fp WallRadius = Fp.FromRaw(21845);
 
-    /// <summary>Whether the object has a target of its own, so that it passes through all other units.</summary>
+    /// <summary>Whether the object has another unit as its only target. It then passes through this unit.</summary>
     public readonly bool IsLockedOnAnother(BehaviorConditions conditions, EntityRef other) =>
         (conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0 && !Target.IsNone
             && Target != other;

@@ -5,7 +5,10 @@ namespace Velmora.Sim;
 /// <summary>Leaves a trail of pieces behind the object. The trail can stop, wait and retract.</summary>
 public unsafe partial struct TrailBehavior
 {
+    /// <summary>Seconds from which a tick counts as long.</summary>
     static readonly Fp LongTick = (Fp)0.03;
+
+    /// <summary>Factor by which the way back is faster than the way out.</summary>
     static readonly Fp TakeBackHaste = (Fp)1.5;
 
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner,
@@ -152,7 +155,7 @@ public unsafe partial struct TrailBehavior
     }
 
     /// <summary>
-    /// Returns 0, which means a piece in every tick, for intervals that are short compared with a long tick.
+    /// Returns 0 for an interval of less than half a tick if ticks are long. The trail then gets a piece in every tick.
     /// </summary>
     static Fp Rounded(Frame frame, Fp interval) =>
         frame.DeltaTime >= LongTick && interval < frame.DeltaTime / 2 ? 0 : interval;

@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Binds the first unit hit, and drags it along with the object until it is near the place where the owner stood.
+/// Drags the first unit hit along with the object, until the unit is near the place where the owner stood.
 /// </summary>
 public unsafe partial struct ChainEffect
 {

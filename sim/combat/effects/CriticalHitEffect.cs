@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Changes the critical hits of the owner, and can follow them up with another skill object.</summary>
+/// <summary>
+/// Changes the chance and damage of the owner's critical hits. A critical hit can also spawn another skill object.
+/// </summary>
 public unsafe partial struct CriticalHitEffect
 {
     public readonly void Init(Frame frame, EntityRef owner)

@@ -21,7 +21,7 @@ static unsafe class CrowdControl
         return isExempt ? null : unit;
     }
 
-    /// <summary>Adds the time for which a hero was controlled to the score of the hero who did it.</summary>
+    /// <summary>Adds the time for which a hero was controlled to the score of the hero who controlled it.</summary>
     public static void Count(Frame frame, CharacterData* unit, EntityRef owner, Fp time)
     {
         var score = frame.Find<Score>(owner);

@@ -39,7 +39,10 @@ public unsafe partial struct RefractiveDamageEffect
             var amount = Value * damage;
             if (distance > AttenuationRange) amount *= Attenuation * (Range + AttenuationRange - distance);
 
-            var order = new SkillObject { Target = target, Owner = owner, EquipmentEffectBonus = 0, Position = place };
+            var order = new SkillObject
+            {
+                Target = target, Owner = owner, EquipmentEffectBonus = 0, Position = place
+            };
             if (amount < -1)
             {
                 var damaging = order with { Source = owner, Damage = amount };

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Sends a skill object to each other enemy around the unit hit.</summary>
+/// <summary>Sends a skill object to each enemy around the unit that was hit.</summary>
 public partial struct SpurtingEffect
 {
     public readonly void Apply(Frame frame, EntityRef target, EntityRef owner, in ItemData item)

@@ -5,8 +5,14 @@ namespace Velmora.Sim;
 // Calculates the amount of a stat effect, once, when its skill object is created.
 public unsafe partial struct StatsEffect
 {
+    /// <summary>Match time in seconds until which buildings take half damage.</summary>
     static readonly Fp EarlyGame = 150;
-    const int MaxHitsInARow = 9, TowerLead = 100;
+
+    /// <summary>Number of hits in a row that increase a tower's damage.</summary>
+    const int MaxHitsInARow = 9;
+
+    /// <summary>Additional damage of minions whose team has more towers than the enemy.</summary>
+    const int TowerLead = 100;
 
     /// <param name="level">number of levels above the first</param>
     /// <param name="baseDamage">base damage of the owner; negative, like all damage</param>

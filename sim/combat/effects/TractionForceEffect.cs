@@ -18,7 +18,7 @@ public unsafe partial struct TractionForceEffect
         if (!NotImmune && abilities != null && abilities->IsMagicExemptionControl(frame)) return;
 
         var offset = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
-        // Stop the pull exactly at MinDistance. Units pulled closer would walk out and be pulled back, again and again.
+        // Stop the pull exactly at MinDistance. Units pulled closer would walk out and be pulled back repeatedly.
         Fp left = offset.Length - MinDistance;
         if (left <= 0) return;
         Fp strength = IsFireDirection ? Intensity : FpMath.Min(Intensity, left / frame.DeltaTime);

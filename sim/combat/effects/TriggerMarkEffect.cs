@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Triggers the marks of one type on a unit. Each of them spawns skill objects, no matter which hero has set it.
+/// Triggers the marks of one type on a unit. Each mark spawns skill objects, no matter which hero has set the mark.
 /// </summary>
 public unsafe partial struct TriggerMarkEffect
 {

@@ -10,13 +10,13 @@ sealed class SpawnsAttribute(int count) : Attribute
 }
 
 /// <summary>
-/// Runs an equipment skill for one tick. Each has a method, in a file of its own, named as in <see
-/// cref="EquipSkillName"/>.
+/// Runs an equipment skill for one tick. Each skill has a method with its name from <see cref="EquipSkillName"/>, in a
+/// separate file.
 /// </summary>
 [Rules(typeof(EquipSkillName))]
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
-    /// <summary>30.3 %, which the game's texts round to 30 %.</summary>
+    /// <summary>A share of 30.3 %. The game's texts round it to 30 %.</summary>
     internal static readonly Fp Third = Fp.FromRaw(19880);
 
     readonly Frame frame;
@@ -45,7 +45,9 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     int Level => unit.Level;
     bool IsSmall => skill.IsSmallPieces;
 
-    /// <summary>The owner's hit in this tick, and the last hit that the owner took in it.</summary>
+    /// <summary>
+    /// Hit: the owner's hit in this tick. <see cref="Taken"/>: the last hit that the owner took in this tick.
+    /// </summary>
     ref DamageInfo Hit => ref inventory.CauseDamage;
     ref DamageInfo Taken => ref inventory.SufferDamage;
 
@@ -76,7 +78,7 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     }
 
     /// <summary>
-    /// Spawns an object and sets its amount. Returns false if it has no effects; the skill then does nothing more.
+    /// Spawns an object and sets its amount. Returns false if the object has no effects. The skill then ends.
     /// </summary>
     bool Spawn(int number, EntityRef target, Fp amount)
     {
@@ -99,7 +101,7 @@ readonly unsafe ref partial struct EquipmentSkillRunner
         }
     }
 
-    /// <summary>Charges the next basic attack. Charges of different kinds add up.</summary>
+    /// <summary>Charges the next basic attack. Charges of different types add up.</summary>
     ref StrikeHardData Charge(StrikeHardType type, int projectile)
     {
         timer.Reset();
@@ -108,13 +110,14 @@ readonly unsafe ref partial struct EquipmentSkillRunner
         return ref charge;
     }
 
-    /// <summary>Returns the damage taken in the last seconds, as a negative number.</summary>
+    /// <summary>Returns the damage that the owner has taken during the last seconds, as a negative number.</summary>
     Fp TakenSince(Fp seconds, bool physicalOnly)
     {
         Fp sum = 0;
         Fp since = frame.Tick - frame.TicksOf(seconds);
         foreach (ref var hit in frame.Open(inventory.SufferDamages))
-            if (hit.FrameNumber > since && (!physicalOnly || hit.DamageType == DamageType.Physical)) sum += hit.Amount;
+            if (hit.FrameNumber > since && (!physicalOnly || hit.DamageType == DamageType.Physical))
+                sum += hit.Amount;
         return sum;
     }
 

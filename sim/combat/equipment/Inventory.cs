@@ -71,7 +71,7 @@ public unsafe partial struct Inventory
     static bool IsBootsSpeed(CommodityInfo info, in CommodityData row) =>
         info.Type == CommodityType.Move && row.ValueType == StatsType.Speed;
 
-    /// <summary>Returns the boots that take effect. Of several pairs only the first does.</summary>
+    /// <summary>Returns the hero's first pair of boots, or null. Other pairs have no effect.</summary>
     readonly CommodityInfo? Boots(Frame frame)
     {
         foreach (ref var item in frame.Open(Items))
@@ -79,7 +79,7 @@ public unsafe partial struct Inventory
         return null;
     }
 
-    /// <summary>Replaces the speed bonus of the previous boots with that of the current ones.</summary>
+    /// <summary>Replaces the speed bonus of the previous boots with the bonus of the current boots.</summary>
     void ChangeBoots(Frame frame, EntityRef owner, CommodityInfo? before)
     {
         var now = Boots(frame);

@@ -48,7 +48,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         ref var inventory = ref frame.Get<Inventory>(hero);
         ref var unit = ref frame.Get<CharacterData>(hero);
         int price = GetSynthesisPrice(frame, hero, info, false);
-        // Parts that are used up make room for it.
+        // The new piece can take the slot of a part that it uses up.
         bool hasRoom = price != info.Price || IndexOf(frame.Open(inventory.Items), Inventory.Empty) >= 0;
         if (unit.Coins < price || !hasRoom) return;
         unit.Coins -= GetSynthesisPrice(frame, hero, info, true);
@@ -110,7 +110,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         return -1;
     }
 
-    /// <summary>Returns the price minus that of all parts, and parts of parts, that the hero already owns.</summary>
+    /// <summary>Returns the price without the parts that the hero already owns, including parts of parts.</summary>
     /// <param name="drop">whether to take these parts out of their slots</param>
     public static int GetSynthesisPrice(Frame frame, EntityRef hero, CommodityInfo info, bool drop)
     {
@@ -126,7 +126,8 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
             if (part == 0 || GetCommodityInfo(frame, part) is not { } partInfo) continue;
             price -= Use(frame, hero, partInfo, owned, drop);
             foreach (int piece in partInfo.SynthesisIndexs)
-                if (GetCommodityInfo(frame, piece) is { } pieceInfo) price -= Use(frame, hero, pieceInfo, owned, drop);
+                if (GetCommodityInfo(frame, piece) is { } pieceInfo)
+                    price -= Use(frame, hero, pieceInfo, owned, drop);
         }
         return price;
     }

@@ -6,12 +6,12 @@ namespace Velmora.Sim;
 public unsafe partial struct Inventory
 {
     /// <summary>
-    /// Adds the owner's toughness. All heroes need it before any equipment acts, because it shortens slows by other
-    /// equipment.
+    /// Adds the owner's toughness. This must run for all heroes before any other equipment skill, because toughness
+    /// shortens slows.
     /// </summary>
     public void AddToughness(Frame frame, EntityRef owner) => RunSkills(frame, owner, isToughness: true);
 
-    /// <summary>Runs everything but toughness.</summary>
+    /// <summary>Runs all equipment skills except toughness.</summary>
     public void Update(Frame frame, EntityRef owner)
     {
         if (FearlessTime <= 0) FearlessSufferDamagesNumber = 0;
@@ -30,8 +30,8 @@ public unsafe partial struct Inventory
     }
 
     /// <summary>
-    /// Of unique skills with one name only the strongest runs, even while it cools down; of equal ones that in the
-    /// first slot.
+    /// Runs the skills. If the hero has several unique skills with the same name, only the strongest runs, even during
+    /// its cooldown. If they are equally strong, the one in the first slot runs.
     /// </summary>
     void RunSkills(Frame frame, EntityRef owner, bool isToughness)
     {
@@ -81,7 +81,8 @@ public unsafe partial struct Inventory
         for (int i = suffered.Count - 1; i >= 0; i--)
             if (suffered[i].FrameNumber < since) suffered.RemoveAt(i);
 
-        // Keep the newest of the expired hits until the next one expires: it shows how long the owner has kept hitting.
+        // Keep the newest expired hit until the next hit expires. Its tick shows how long the owner has been hitting
+        // heroes.
         var caused = frame.Open(CauseDamageFrameNumber);
         since = frame.Tick - frame.TicksOf(8);
         while (caused.Count > 0 && caused[Math.Min(1, caused.Count - 1)] < since) caused.RemoveAt(0);

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Skills can charge the next basic attack within 5 seconds. Charges from equipment of different kinds add up.
+// With some equipment, a skill charges the next basic attack within 5 seconds. Charges of different types add up.
 public unsafe partial struct Inventory
 {
     const int ChargeTime = 5;
@@ -51,7 +51,8 @@ public unsafe partial struct Inventory
         {
             StrikeHardType.Warrior => -(20 * unit.Level + 160),
             StrikeHardType.Physics => (unit.BaseStats.BaseDamage.ModifiedValue + physical) * Fp.FromRaw(52429),
-            StrikeHardType.Magic when charge.IsSmallPieces => magic * EquipmentSkillRunner.Third + physical * Fp.Half,
+            StrikeHardType.Magic when charge.IsSmallPieces =>
+                magic * EquipmentSkillRunner.Third + physical * Fp.Half,
             StrikeHardType.Magic => magic * (Fp)0.7 + physical * EquipmentSkillRunner.Third,
             _ => 0,
         };

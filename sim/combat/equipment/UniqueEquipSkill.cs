@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Time in which no skill of the same kind affects the unit again, no matter whose it is.</summary>
+/// <summary>
+/// Time in which the same equipment skill can't affect the unit again, no matter which hero has the equipment.
+/// </summary>
 public partial struct UniqueEquipSkill
 {
     public readonly bool IsOpen(Frame frame) => Time > frame.Tick - ExistTime;

@@ -2,13 +2,12 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>
-/// Runs the bots' decisions before their heroes are updated like all others, and passes hits and pins on to them.
-/// </summary>
+/// <summary>Turns the bots' decisions into input for their heroes. Also informs bots about hits and pins.</summary>
 static unsafe class BotHeroes
 {
     /// <summary>
-    /// Seconds that a bot takes at most to vote on a surrender, and that it abstains after taking over from a player.
+    /// MaxVoteSeconds: maximum time that a bot takes to vote on a surrender. LoyalTime: seconds for which a bot doesn't
+    /// vote after it has taken over from a player.
     /// </summary>
     const int MaxVoteSeconds = 9, LoyalTime = 60;
 
@@ -38,8 +37,8 @@ static unsafe class BotHeroes
     }
 
     /// <summary>
-    /// Keeps a bot that takes over from a disconnected player from voting for surrender: the player may be back in a
-    /// minute.
+    /// Delays the surrender vote of a bot that takes over from a disconnected player, because the player may be back in
+    /// a minute.
     /// </summary>
     public static void BeginTakeOver(ref CharacterData unit) => unit.SurrenderTime = MaxVoteSeconds + LoyalTime;
 
@@ -82,17 +81,16 @@ static unsafe class BotHeroes
     const int CallTime = 30;
 
     /// <summary>
-    /// Seconds for which bots follow a call to attack or retreat, which is over sooner. Then they decide for themselves
-    /// again.
+    /// Seconds for which bots follow a call to attack or retreat. These actions take less time than crossing the map.
     /// </summary>
     const int MoveTime = 8;
 
-    /// <summary>Distance, in units, that a building must be behind a hero to give it cover.</summary>
+    /// <summary>Minimum distance between a hero and a building behind it that gives the hero cover.</summary>
     const int Behind = 6;
 
     /// <summary>
-    /// Stores a player's call apart from the automatic pins, which buildings under attack keep setting and which would
-    /// replace it.
+    /// Stores a player's call. It is stored separately from pins, because buildings under attack set pins repeatedly
+    /// and would replace the call.
     /// </summary>
     public static void CallTeam(Frame frame, int team, FpVec2 place, int seconds = CallTime)
     {

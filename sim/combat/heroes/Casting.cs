@@ -75,7 +75,7 @@ readonly unsafe ref partial struct Hero
         _ => form->State == AbilityState.Ready || Unit.IsSecondForm,
     };
 
-    /// <summary>Returns the hero in a player's slot if it is a visible enemy. Others can't be locked.</summary>
+    /// <summary>Returns the hero in a player's slot if that hero is a visible enemy, otherwise none.</summary>
     EntityRef FindLocked(int slot)
     {
         var hero = HeroMovementSystem.GetHeroEntity(frame, slot);

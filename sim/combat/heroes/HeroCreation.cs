@@ -45,7 +45,7 @@ public static unsafe class HeroCreation
         CreateBots(frame, frame.Global.Bots(1), right, ref taken);
     }
 
-    /// <summary>Fills up a team with bots. Each takes the lowest free slot.</summary>
+    /// <summary>Fills up a team with bots. Each bot takes the lowest free slot.</summary>
     static void CreateBots(Frame frame, ListOf<RuntimePlayerData> bots, int index, ref int taken)
     {
         foreach (ref var bot in frame.Open(bots))
@@ -54,7 +54,7 @@ public static unsafe class HeroCreation
             int slot = System.Numerics.BitOperations.TrailingZeroCount(~taken);
             if (slot >= frame.PlayerCount)
             {
-                Log.Error("No free player slot for a bot; its team starts incomplete");
+                Log.Error("No free player slot for a bot; the bot's team starts incomplete");
                 return;
             }
             taken |= 1 << slot;
@@ -64,11 +64,12 @@ public static unsafe class HeroCreation
     }
 
     static void CreateHero(Frame frame, int slot, RuntimePlayer record, int index) =>
-        CreateHero(frame, HeroOf(frame, record), slot, record.TeamID, false, index, QString64.Cut(record.Nickname),
-            QString64.Cut(record.UserId));
+        CreateHero(frame, HeroOf(frame, record), slot, record.TeamID, false, index,
+            QString64.Cut(record.Nickname), QString64.Cut(record.UserId));
 
     /// <summary>
-    /// Falls back to the player's hero index, or to the first hero, if the prototype sent by the client isn't a hero.
+    /// Returns the prototype of the player's hero. If the client has sent something else, uses the player's hero index,
+    /// or the first hero.
     /// </summary>
     static AssetRefEntityPrototype HeroOf(Frame frame, RuntimePlayer record)
     {
@@ -78,7 +79,8 @@ public static unsafe class HeroCreation
     }
 
     /// <summary>
-    /// Whether a prototype is a hero. It needn't be listed in the settings, because skins have prototypes of their own.
+    /// Whether a prototype is a hero. The settings needn't list the prototype, because each skin has a separate
+    /// prototype.
     /// </summary>
     internal static bool IsHero(Assets assets, AssetRefEntityPrototype prototype) =>
         assets.Find(prototype) is { } hero && hero.Find<PlayerData>() != null && hero.Find<CharacterData>() != null;
@@ -114,7 +116,7 @@ public static unsafe class HeroCreation
         abilities.IsAttackLockFixed = isFixed;
     }
 
-    /// <summary>Removes a hero with its skill objects, and the marks it has left on others.</summary>
+    /// <summary>Removes a hero with its skill objects, and the marks that it has left on other units.</summary>
     static void Withdraw(Frame frame, EntityRef hero)
     {
         foreach (var entity in frame.With<ItemData>())

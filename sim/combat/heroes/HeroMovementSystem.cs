@@ -65,8 +65,8 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         BotHeroes.Notify(frame, type, position, teamID);
 
     /// <summary>
-    /// Resets the idle time only if the hero acts. Input alone doesn't count, because a key can be held down by an
-    /// object.
+    /// Resets the idle time only if the hero acts. Input alone doesn't count, because players could put something heavy
+    /// on a key.
     /// </summary>
     static void UpdateIdleTime(Frame frame, in Hero hero, bool isSteered)
     {

@@ -2,7 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Skill levels. Each level of the hero allows one more; the third skill follows later than the others.
+// Skill levels. Each level of the hero allows one more skill level. The third skill becomes available later than the
+// other two.
 public partial struct CharacterData
 {
     public readonly bool HasSkillPoint =>

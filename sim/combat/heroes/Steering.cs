@@ -7,6 +7,8 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct Hero
 {
     static readonly Fp RightAngle = Fp.FromRaw(102944);
+
+    // "Grace" is the time in seconds for which the hero keeps walking to its target against the player's input.
     static readonly Fp TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2, ShortGrace = (Fp)0.25;
 
     /// <summary>Distance of an enemy at which the tutorial accepts that the player has learnt to walk.</summary>
@@ -41,10 +43,12 @@ readonly unsafe ref partial struct Hero
         frame.Get<KCC>(Entity).MaxSpeed = Unit.BaseStats.Speed.ModifiedValue;
     }
 
+    /// <summary>Ticks between two checks whether the hero stands in an obstacle.</summary>
     const int StepOutInterval = 15;
 
     /// <summary>
-    /// Moves a hero out of a tower or from behind a closed gate, where a leap, throw or pull may have left it.
+    /// Moves the hero out of a tower or from behind a closed gate. A jump, knock-up or pull may have left the hero
+    /// there.
     /// </summary>
     public void LeaveObstacle()
     {

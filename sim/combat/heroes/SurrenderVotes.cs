@@ -9,10 +9,12 @@ public static class SurrenderVotes
     public const int Time = 120;
 
     /// <summary>
-    /// Seconds from the start of a vote until the same team can start another, no matter which player does.
+    /// Seconds from the start of a vote until the same team can start another one. The delay applies to all players of
+    /// the team.
     /// </summary>
     const int Pause = 60;
 
+    /// <summary>Maximum number of heroes that vote in a team.</summary>
     public const int Seats = 3;
 
     const int NotVoted = -1, Agreed = 1, Refused = 2;

@@ -8,9 +8,7 @@ namespace Velmora.Sim;
 public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnComponentAdded<CharacterData>,
     ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
 {
-    /// <summary>
-    /// Distance ahead of a minion at which it looks for its next goal after the tower it was heading for has fallen.
-    /// </summary>
+    /// <summary>Distance that a minion looks ahead for its next goal after its target tower has fallen.</summary>
     const int Ahead = 10;
 
     public override void Update(Frame frame)
@@ -30,7 +28,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
     {
         var proxy = CharacterProxy.Resolve(frame, entity);
         if (proxy.CharacterData == null || proxy.KCC == null || proxy.Transform == null) return;
-        // Cuts the end of its animations short.
+        // This call also cuts the unit's animations short.
         if (proxy.Abilities != null) proxy.Abilities->IsMovementBlocked(frame, entity);
         if (proxy.CharacterData->IsHalted(frame, proxy.Abilities))
         {
@@ -55,9 +53,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
             frame.Global.Towers(1), lane);
     }
 
-    /// <summary>
-    /// Gives a minion its next goal when it stands still or when the tower it was heading for has fallen.
-    /// </summary>
+    /// <summary>Gives a minion its next goal when it stands still or when its target tower has fallen.</summary>
     static void KeepLane(Frame frame, in CharacterProxy proxy)
     {
         if (proxy.Agent == null) return;

@@ -11,7 +11,9 @@ public sealed unsafe class KCCSettings : Asset
     /// <summary>Maximum number of contacts handled per step.</summary>
     public int MaxContacts = 2;
 
-    /// <summary>Tolerated overlap. Beyond it the unit is pushed out gradually, beyond twice as much at once.</summary>
+    /// <summary>
+    /// Tolerated overlap. With more overlap the unit is pushed out gradually, with more than twice as much at once.
+    /// </summary>
     public Fp AllowedPenetration = (Fp)0.1;
 
     public Fp CorrectionSpeed = 10;
@@ -68,7 +70,7 @@ public sealed unsafe class KCCSettings : Asset
     }
 
     /// <summary>
-    /// Whether a unit can stand at a position and walk on from there. Paths behind the hedge may still be closed.
+    /// Whether a unit can stand at a position and walk on from there. Paths behind the hedge can be closed.
     /// </summary>
     bool IsFree(Frame frame, EntityRef entity, in FpVec2 position)
     {
@@ -79,8 +81,8 @@ public sealed unsafe class KCCSettings : Asset
     }
 
     /// <summary>
-    /// Handles a contact. The first one deflects the unit, all of them push it out. Returns false if the contact can be
-    /// ignored.
+    /// Handles a contact. The first contact deflects the unit, and every contact pushes it out. Returns false if the
+    /// contact can be ignored.
     /// </summary>
     bool Resolve(Frame frame, EntityRef entity, in FpVec2 position, in Hit2D hit, bool isFirst, bool isDash,
         ref KCCMovementData movement)
@@ -112,14 +114,15 @@ public sealed unsafe class KCCSettings : Asset
         {
             if (movement.Type == KCCMovementType.Tangent && FpVec2.Dot(movement.Direction, normal) < -Grazing)
                 TurnInCorner(normal, ref movement);
-            // A unit carried deep into a thin gate would come out behind it, even if it is already turning away.
+            // Push the unit out even if it turns away. Deep in a thin gate, it would otherwise come out on the other
+            // side.
             if (FpMath.Abs(penetration) > 2 * AllowedPenetration)
                 movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
         }
         movement.Correction -= normal * penetration;
         if (!isDash)
         {
-            // Remove the speed and force towards the contact. The unit would only be pushed out again.
+            // Remove the speed and force towards the contact. They would only push the unit into the obstacle.
             ref var controller = ref frame.Get<KCC>(entity);
             var velocity = WithoutInward(controller.Velocity, normal);
             // In a corner, each wall would send the unit into the other at full speed.
@@ -154,7 +157,8 @@ public sealed unsafe class KCCSettings : Asset
         FpVec2.Dot(movement, normal) < 0 ? SlideAlong(movement, normal) : movement;
 
     /// <summary>
-    /// Handles a second obstacle while sliding along the first: the unit continues along the second one, or stops.
+    /// Handles a second obstacle while the unit slides along a first one. The unit continues along the second obstacle,
+    /// or stops.
     /// </summary>
     static void TurnInCorner(in FpVec2 normal, ref KCCMovementData movement)
     {
@@ -176,7 +180,8 @@ public sealed unsafe class KCCSettings : Asset
         var mine = frame.Find<PhysicsCollider2D>(entity);
         var theirs = frame.Find<PhysicsCollider2D>(other);
         if (mine == null || theirs == null) return true;
-        if (theirs->Layer == Heroes || theirs->Layer is Minions or Creatures && mine->Layer == Heroes) return false;
+        if (theirs->Layer == Heroes
+            || theirs->Layer is Minions or Creatures && mine->Layer == Heroes) return false;
         var unit = frame.Find<CharacterData>(other);
         if (unit != null && unit->IsDead) return false;
 

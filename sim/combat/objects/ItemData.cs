@@ -73,8 +73,8 @@ public unsafe partial struct ItemData
     }
 
     /// <summary>
-    /// Whether control of the owner ends the object. Objects of equipment and passives go on, as their shields must be
-    /// taken back.
+    /// Whether a stun or knock-up of the owner ends the object. Objects of equipment and passives continue, because an
+    /// interrupted object doesn't take back its shield.
     /// </summary>
     readonly bool IsInterrupted(Frame frame)
     {
@@ -115,14 +115,14 @@ public unsafe partial struct ItemData
         }
     }
 
-    /// <summary>Takes back the temporary changes of the effects.</summary>
+    /// <summary>Undoes the temporary changes of the effects.</summary>
     public void DeApply(Frame frame, EntityRef target)
     {
         if (frame.Global.Status == GamePlayStatus.Finished) return;
         foreach (ref var effect in frame.Open(Active)) effect.DeApply(frame, target);
     }
 
-    /// <summary>Destroys the object after taking back its temporary changes to the target.</summary>
+    /// <summary>Destroys the object after undoing its temporary changes to the target.</summary>
     public void Destroy(Frame frame, EntityRef entity)
     {
         if (!frame.Exists(entity)) return;
@@ -148,7 +148,7 @@ public unsafe partial struct ItemData
         frame.Events.PlayMMFeedback(entity);
     }
 
-    /// <summary>Returns the settings for an object that this one spawns. It has the same owner.</summary>
+    /// <summary>Returns the settings for an object that this one spawns. Both objects have the same owner.</summary>
     public readonly SkillObject CreateSpawnSettings(Frame frame, EntityRef entity, EntityRef target,
         bool isOwnerAsTarget = false)
     {
@@ -166,8 +166,8 @@ public unsafe partial struct ItemData
     }
 
     /// <summary>
-    /// Whether the object affects this type of unit. Towers and palaces only take basic attacks and objects marked for
-    /// them.
+    /// Whether the object affects this type of unit. Only basic attacks and objects with <see cref="IsValidForTower"/>
+    /// affect towers and palaces.
     /// </summary>
     public readonly bool CanReach(UnitType type) =>
         type is not (UnitType.Tower or UnitType.Base) || IsOrdinaryAttack || IsValidForTower;

@@ -18,7 +18,7 @@ public partial struct ItemData
             if (behavior.Field == Sim.BehaviorData.TIMEDDESTROY) behavior.TimedDestroy.Timeout = seconds;
     }
 
-    /// <summary>Restarts the lifetime.</summary>
+    /// <summary>Sets the remaining lifetime to the full lifetime of the object.</summary>
     public readonly void RestartLifetime(Frame frame)
     {
         foreach (ref var behavior in frame.Open(BehaviorData))

@@ -152,7 +152,7 @@ public partial struct MultiEntity
         var shot = frame.Create(prototype);
         if ((int)size != 0) frame.Events.ProjectileSize(shot, size, Direction);
 
-        // The positions are written for a flight to the right.
+        // The data gives the positions for a flight to the right.
         bool isLeft = Direction.X <= 0;
         var offset = new FpVec2(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
         if (IsDirectionOffset) offset = Direction.Normalized * offsetPos.Length;

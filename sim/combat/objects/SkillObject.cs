@@ -23,13 +23,15 @@ public unsafe struct SkillObject()
     public int? ItemLevel, AscriptionAbilityLevel;
     public Fp? EntityIndex;
 
-    /// <summary>Amount of its changes of health, in place of the prototype's. Negative: damage.</summary>
+    /// <summary>
+    /// Amount by which the object changes health, in place of the prototype's amount. Negative: damage.
+    /// </summary>
     public Fp? Damage;
 
     /// <summary>Position set after the behaviours have started; null keeps the place that they chose.</summary>
     public FpVec2? Position;
 
-    /// <summary>Whether players get its screen feedback, if it has any.</summary>
+    /// <summary>Whether players get the screen feedback that the prototype may contain.</summary>
     public bool HasFeedback;
 
     /// <summary>Creates the object. Returns none if the prototype is empty.</summary>

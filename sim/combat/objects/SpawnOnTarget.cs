@@ -8,7 +8,7 @@ public static unsafe class SpawnOnTarget
     {
         /// <summary>
         /// Spawns an object of a hero's equipment or passive at its target's position and rotation, or none if the
-        /// target is gone.
+        /// target no longer exists.
         /// </summary>
         public EntityRef SpawnAtTarget(Frame frame, AssetRefEntityPrototype prototype)
         {

@@ -5,10 +5,11 @@ namespace Velmora.Sim;
 /// <summary>Marks enemy heroes without team mates nearby, and adds damage to basic attacks against them.</summary>
 public unsafe partial struct DesolationPassive
 {
-    /// <summary>
-    /// Distance within which enemies are marked, and distance within which a team mate prevents the mark.
-    /// </summary>
-    const int View = 14, Company = 5;
+    /// <summary>Distance within which enemies are marked.</summary>
+    const int View = 14;
+
+    /// <summary>Distance within which a team mate of an enemy prevents the mark.</summary>
+    const int Company = 5;
 
     public void Update(Frame frame, EntityRef owner, in CharacterData unit, in PassiveAbility passive)
     {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Strikes back at attackers, at each of them once every 3 seconds at most.</summary>
+/// <summary>Sends a skill object at attackers, at the same attacker once every 3 seconds at most.</summary>
 public unsafe partial struct InviolabilityPassive
 {
     public readonly void Update(Frame frame, EntityRef owner, in PassiveAbility passive)

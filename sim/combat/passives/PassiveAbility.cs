@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Runs a hero's passive. Each type has a file of its own.
+// Runs a hero's passive. Each type of passive has a separate file.
 public unsafe partial struct PassiveAbility
 {
     public void Init(Frame frame, EntityRef owner)

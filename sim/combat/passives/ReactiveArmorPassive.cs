@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Adds a layer with each heavy hit taken, up to eight. Each layer regenerates health; they last for 4 seconds.
+/// Adds a layer with each heavy hit taken, up to eight. Each layer regenerates health. All layers end 4 seconds after
+/// the last heavy hit.
 /// </summary>
 public partial struct ReactiveArmorPassive
 {

@@ -18,7 +18,7 @@ public partial struct TidePowerPassive
         }
     }
 
-    /// <summary>Uses up the charge. It comes back sooner at higher levels.</summary>
+    /// <summary>Uses up the charge. At higher levels, the next charge is ready sooner.</summary>
     internal void Discharge(Frame frame, int level)
     {
         Cooldown = 7 + Fp.FromRaw(level * 196608L / -14);

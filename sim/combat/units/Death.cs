@@ -10,7 +10,7 @@ public unsafe partial struct CharacterData
     /// </summary>
     const int TowerProtection = 12, BaseProtection = 16;
 
-    /// <summary>The team that benefits from this unit's death.</summary>
+    /// <summary>The team that this unit fights against.</summary>
     readonly int Opponent => Globals.GetOpposingTeam(TeamID);
 
     /// <param name="killer">owner of the lethal effect; may no longer exist</param>
@@ -22,7 +22,7 @@ public unsafe partial struct CharacterData
         var unit = frame.Find<CharacterData>(killer);
         if (unit == null && Type == UnitType.Hero)
         {
-            // The killer is gone or isn't a unit, so the last hero to hit the victim gets the kill.
+            // The killer no longer exists or isn't a unit, so the last hero to hit the victim gets the kill.
             killer = GetLastAttackHero(frame, killer);
             unit = frame.Find<CharacterData>(killer);
         }
@@ -67,7 +67,8 @@ public unsafe partial struct CharacterData
             out Fp coins);
         if (Type == UnitType.Hero)
         {
-            unit->ContinuousKillingOrContinuousDeath = Math.Max(0, unit->ContinuousKillingOrContinuousDeath) + 1;
+            unit->ContinuousKillingOrContinuousDeath =
+                Math.Max(0, unit->ContinuousKillingOrContinuousDeath) + 1;
             ContinuousKillingOrContinuousDeath = Math.Min(0, ContinuousKillingOrContinuousDeath) - 1;
         }
 
@@ -77,13 +78,16 @@ public unsafe partial struct CharacterData
         if (Type == UnitType.Tower) PayForTower(frame, entity, killer, unit->TeamID);
         Announce(frame, entity, killer, credited);
         if (Type == UnitType.Minion)
-            MinionXP(frame, killer, entity, Fp.FromRaw(3 * xp.Raw >> 2), unit->TeamID, Fp.FromRaw(3 * coins.Raw >> 2));
+            MinionXP(frame, killer, entity, Fp.FromRaw(3 * xp.Raw >> 2), unit->TeamID,
+                Fp.FromRaw(3 * coins.Raw >> 2));
     }
 
     /// <summary>
-    /// Pays and returns the credited hero: the killer, or the last hero to hit the victim if something else killed it.
+    /// Pays and returns the hero who gets the kill: the killer or, if the killer isn't a hero, the last hero to hit the
+    /// victim.
     /// </summary>
-    readonly EntityRef Credit(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit, Fp xp, ref Fp coins)
+    readonly EntityRef Credit(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit, Fp xp,
+        ref Fp coins)
     {
         if (unit->Type == UnitType.Hero)
         {

@@ -8,14 +8,17 @@ unsafe ref partial struct HealthChange
     /// <summary>Resistance that halves the damage.</summary>
     const int HalfResistance = 602;
 
-    /// <summary>Minimum damage of a heavy hit, and the maximum number of them recorded per unit.</summary>
+    /// <summary>Minimum damage of a heavy hit, and the maximum number of heavy hits recorded per unit.</summary>
     const int HeavyHit = 80, MaxHeavyHits = 10;
 
-    /// <summary>
-    /// Seconds for which a unit can't hide after being hit or hitting an enemy, and of protection after a prevented
-    /// death.
-    /// </summary>
-    static readonly Fp HurtReveals = (Fp)0.75, HurtingReveals = 5, AMoment = (Fp)0.05;
+    /// <summary>Seconds for which a unit can't hide after it has been hit.</summary>
+    static readonly Fp HurtReveals = (Fp)0.75;
+
+    /// <summary>Seconds for which a unit can't hide after it has hit an enemy.</summary>
+    static readonly Fp HurtingReveals = 5;
+
+    /// <summary>Seconds for which a unit is invincible after a prevented death.</summary>
+    static readonly Fp AMoment = (Fp)0.05;
 
     readonly Frame frame;
     readonly EntityRef target, owner;
@@ -122,7 +125,8 @@ unsafe ref partial struct HealthChange
                 else if (attacker != null)
                     armour = Pierce(armour, attacker->BaseStats.PhysicalPierceThrough,
                         attacker->BaseStats.PhysicalPierceThroughPercentage, effect.PhysicalPierceThroughPercentage);
-                multiplier = Through(armour) * attackShare * (1 - stats.PhysicalImmunity.ModifiedValue);
+                multiplier =
+                    Through(armour) * attackShare * (1 - stats.PhysicalImmunity.ModifiedValue);
                 return abilities == null || stats.PhysicalImmunity.ModifiedValue != 1
                     && !abilities->IsPhysicsImmunity(frame);
             case DamageType.Magic:
@@ -225,11 +229,16 @@ unsafe ref partial struct HealthChange
         unit.CriticalHitEffect = frame.Random.NextInclusive(min, max);
     }
 
-    /// <summary>Magic damage uses up the magic shield first, then the general one.</summary>
-    readonly Fp Wards => effect.DamageType == DamageType.Magic ? FpMath.Max(0, unit.BaseStats.MagicShield.Value) : 0;
+    /// <summary>
+    /// Strength of the magic shield against this damage: 0 unless the damage is magic. Magic damage uses up the magic
+    /// shield before the general one.
+    /// </summary>
+    readonly Fp Wards =>
+        effect.DamageType == DamageType.Magic ? FpMath.Max(0, unit.BaseStats.MagicShield.Value) : 0;
+
     readonly Fp Shields => Wards + FpMath.Max(0, unit.BaseStats.Shield.Value);
 
-    /// <summary>Damages the shields. The rest reaches the health.</summary>
+    /// <summary>Damages the shields. The rest of the damage reduces the unit's health.</summary>
     void Break(Fp damage)
     {
         Fp held = FpMath.Min(Wards, damage);
@@ -246,7 +255,8 @@ unsafe ref partial struct HealthChange
     }
 
     /// <summary>
-    /// Adds the extra damage that the attacker has armed. Returns false if it would have been lethal and was prevented.
+    /// Adds the damage of an ADDITIONALDAMAGE effect on the attacker. Returns false if that damage was lethal and was
+    /// prevented.
     /// </summary>
     readonly bool AddArmedDamage()
     {

@@ -75,8 +75,8 @@ unsafe ref partial struct HealthChange
         if (dealt == null || taken == null) return;
         if (amount > 0)
         {
-            // Healing that an enemy's object brings, such as a reward left by the hero's victim, counts as the hero's
-            // own.
+            // If an enemy's object heals a hero, for example after the hero's kill, the healing counts for the healed
+            // hero.
             var healer = attacker->TeamID == unit.TeamID ? dealt : taken;
             healer->TotalHeal += amount;
             return;

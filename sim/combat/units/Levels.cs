@@ -8,7 +8,11 @@ public unsafe partial struct CharacterData
     /// <summary>The highest level. Levels count from 0.</summary>
     public const int MaxLevel = 14;
 
-    const int StartCoins = 300, IncomeStart = 15;
+    /// <summary>Gold at the start of the match.</summary>
+    const int StartCoins = 300;
+
+    /// <summary>Match time in seconds from which units gain gold and experience every second.</summary>
+    const int IncomeStart = 15;
 
     static ReadOnlySpan<short> XPOfLevel => [159, 297, 454, 535, 615, 658, 706, 756, 808, 866, 930, 1000, 1080, 1200];
 
@@ -136,7 +140,7 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Gives living units some experience and gold each second. Buildings and minions level up by it, too.
+    /// Gives living units some experience and gold each second. Buildings and minions can level up from this, too.
     /// </summary>
     public void GainedCoinsAndXPOverTime(Frame frame, EntityRef entity)
     {

@@ -8,7 +8,10 @@ public unsafe partial struct CharacterData
     /// <summary>Ticks after a hit in which it still counts for kills and assists.</summary>
     const int CreditTime = 599;
 
+    // Gold for killing a hero: a basic amount, a bonus for each kill of the victim's streak, and one for the first kill
+    // of the match. If the victim has died repeatedly, the bonus is negative.
     const int FirstKill = 100, Bounty = 200, StreakBounty = 25, MinStreakBounty = -185, MaxStreakBounty = 350;
+
     const int TowerCoins = 100, LastTowerCoins = 200, MinionShareRange = 12;
 
     static ReadOnlySpan<short> HeroXP => [65, 85, 120, 130, 145, 155, 170, 200, 230, 280, 305, 330, 385, 435, 500];
@@ -86,7 +89,7 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Returns the last hero to hit this one, apart from the killer, or none if that was too long ago.
+    /// Returns the last hero to hit this one, apart from the killer. Returns none if the hit was too long ago.
     /// </summary>
     public readonly EntityRef GetLastAttackHero(Frame frame, EntityRef killer)
     {

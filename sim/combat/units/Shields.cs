@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// A unit's shields absorb damage as one pool, but each expires on its own. Damage therefore uses up the shield that
+// A unit's shields absorb damage together, but each shield expires separately. Damage therefore uses up the shield that
 // expires first. The unit's own shield, which no skill object has granted, is used last.
 public unsafe partial struct CharacterData
 {

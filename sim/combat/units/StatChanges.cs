@@ -6,7 +6,8 @@ namespace Velmora.Sim;
 public partial struct CharacterStats
 {
     /// <summary>
-    /// Returns a stat by its type. Invisibility isn't a stat, and the critical hit effect consists of two: both throw.
+    /// Returns a stat by its type. Throws for Invisibility, which isn't a stat, and for CriticalHitEffect, which
+    /// consists of two stats.
     /// </summary>
     [UnscopedRef]
     public ref StatsData Get(StatsType type)

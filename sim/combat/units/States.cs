@@ -2,8 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Control states such as stuns and silences. Each lasts for its own time: the unit is in the strongest of them while
-// the others run out in the background.
+// Control states such as stuns and silences. A unit can have several at once, each with its own duration. Only the
+// strongest state has an effect, while the durations of the others run, too.
 public partial struct CharacterData
 {
     const int Protection = 4;

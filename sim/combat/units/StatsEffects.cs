@@ -7,7 +7,9 @@ public unsafe partial struct CharacterData
 {
     const int TopSpeed = 10;
 
-    /// <summary>Slows beyond 40 % count half.</summary>
+    /// <summary>
+    /// Share of the speed up to which a slow has its full effect. Only half of the slow beyond this share counts.
+    /// </summary>
     static readonly Fp FullSlow = Fp.FromRaw(26215);
 
     /// <param name="owner">unit that gets the credit; may no longer exist</param>
@@ -102,7 +104,10 @@ public unsafe partial struct CharacterData
         effect.HasRefreshAttackSpeed = true;
     }
 
-    /// <summary>Stacks toughness from several sources: each reduces only what the others have left over.</summary>
+    /// <summary>
+    /// Combines toughness from several sources. Each source adds its share of the difference between the current
+    /// toughness and 100 %.
+    /// </summary>
     void ChangeToughness(ref StatsEffect effect)
     {
         ref var toughness = ref BaseStats.Toughness;

@@ -2,7 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Shows the local player the range of enemy towers and palaces. In the tutorial that is the hero of team 0.
+// Shows the local player the range of enemy towers and palaces. In the tutorial, the local player's hero is the one in
+// team 0.
 public unsafe partial struct CharacterData
 {
     /// <summary>Distance from the tower's range at which the warning begins.</summary>

@@ -20,7 +20,9 @@ static class TutorialRules
             frame.Events.NoviceGuidanceStep(hero, step);
         }
 
-        /// <summary>Marks attacking and casting as learnt if the player does so before the lesson.</summary>
+        /// <summary>
+        /// Marks attacking or using a skill as learnt if the player does it before the tutorial explains it.
+        /// </summary>
         public void NoteAbility(in CharacterData unit, AbilityType type)
         {
             if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return;
@@ -30,8 +32,8 @@ static class TutorialRules
         }
 
         /// <summary>
-        /// Whether neutral creatures are inactive. In the tutorial they neither attack nor get targeted until the
-        /// player has destroyed the first tower, because the player doesn't know about them yet.
+        /// Whether neutral creatures are inactive. In the tutorial, they don't attack and can't be attacked until the
+        /// player has destroyed the first tower.
         /// </summary>
         public bool LetsSleep(UnitType type) => type == UnitType.NPC && frame.IsTutorial
             && !frame.Global.NoviceGuidance.DestroyTower;

@@ -106,8 +106,9 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Resets the modifiers, which effects, equipment and passives add again in every tick. Two of them stay: the
-    /// critical hit chance until the next roll, and immunity to true damage until its effect ends.
+    /// Resets the modifiers, which effects, equipment and passives add again in every tick. Two modifiers stay: the
+    /// critical hit chance until the next critical hit is rolled, and the immunity to true damage until its effect
+    /// ends.
     /// </summary>
     void ClearModifiers()
     {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// A fruit in a team's garden. A hero with less than full health eats it by touching it once it is ripe.
+// A fruit in a team's garden. A hero with less than full health eats a ripe fruit by touching it.
 public unsafe partial struct Fruit
 {
     public void Update(Frame frame, EntityRef entity)
@@ -14,7 +14,7 @@ public unsafe partial struct Fruit
             frame.Destroy(entity);
             return;
         }
-        // One tick below zero means that the fruit is already ripe.
+        // A ripe fruit has one tick below zero.
         if (Timed <= -frame.DeltaTime) return;
         Timed -= frame.DeltaTime;
         if (Timed > 0) return;

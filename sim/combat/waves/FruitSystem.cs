@@ -10,7 +10,7 @@ public sealed class FruitSystem : GameSystem, ISignalOnTrigger2D
     }
 
     /// <summary>
-    /// Called in every tick of contact, because a hero may already stand on the fruit when it ripens or the hero gets
+    /// Called in every tick of contact, because a hero can stand on the fruit before it ripens or before the hero is
     /// hurt.
     /// </summary>
     public unsafe void OnTrigger2D(Frame frame, in TriggerInfo2D info)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Makes minions stronger during the match, in four steps and a little each minute in between.
+// Makes minions stronger during the match: a lot in each of four steps, and a little in each minute between them.
 public partial struct Spawner
 {
     readonly record struct Step(int Resistance, int Health, int HealthEachMinute, int Damage, int DamageEachMinute);

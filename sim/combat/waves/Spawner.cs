@@ -4,11 +4,19 @@ namespace Velmora.Sim;
 
 public unsafe partial struct Spawner
 {
-    const int EarlyGame = 240, FastFrom = 540, FasterFrom = 960;
-    static readonly Fp TimeToVanish = Fp.FromRaw(87381);   // of a dead minion
+    /// <summary>Match time in seconds until which lanes skip their last wave, if the enemy has both towers.</summary>
+    const int EarlyGame = 240;
+
+    /// <summary>Match times in seconds from which new minions are faster.</summary>
+    const int FastFrom = 540, FasterFrom = 960;
+
+    /// <summary>Speed that is added to minions from these times on.</summary>
     static readonly Fp Fast = (Fp)0.1, Faster = (Fp)0.2;
 
-    /// <summary>Whether it spawns neutral creatures instead of minions.</summary>
+    /// <summary>Seconds until a dead minion disappears.</summary>
+    static readonly Fp TimeToVanish = Fp.FromRaw(87381);
+
+    /// <summary>Whether the spawner creates neutral creatures instead of minions.</summary>
     public readonly bool SpawnsCreatures => TeamID < 0;
 
     public void Update(Frame frame, EntityRef entity)
@@ -30,14 +38,14 @@ public unsafe partial struct Spawner
             WaveIndex++;
         }
         if (WaveIndex < waves.Count) return;
-        // Heroes keep growing, so creatures don't start again from the weakest.
+        // Heroes grow during the match, so the strongest creatures repeat instead of the whole list.
         WaveIndex = SpawnsCreatures ? waves.Count - 1 : 0;
         if (Loop) IsCompleteSpawn = true;
         else frame.Destroy(entity);
     }
 
     /// <summary>
-    /// Whether the last wave of a lane is skipped: early in the match, and later on one lane at a time.
+    /// Whether the last wave of a lane is skipped: early in the match, and later in every second round.
     /// </summary>
     readonly bool SkipsLastWave(Frame frame)
     {

@@ -71,7 +71,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         }
         if (ability.IsJump && ability.Drift.JumpSpeed <= 0) ReportAt("a jump needs a JumpSpeed", "Drift");
         if (isAttack && !ability.DontWait)
-            ReportAt("attacks need DontWait, or each waits for the shot before it", "DontWait");
+            ReportAt("attacks need DontWait, or each attack waits until the last shot has ended", "DontWait");
         switch (ability.Data.Field)
         {
             case AbilityData.SKILLSHOT:

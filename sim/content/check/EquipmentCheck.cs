@@ -62,7 +62,7 @@ sealed class EquipmentCheck(DataFolder data)
             int index = info.SynthesisIndexs[i];
             var written = node.Find("SynthesisIndexs", i.ToString());
             if (!all.TryGetValue(index, out var part))
-                ReportError(written, info, $"there is no {index}, which is one of its parts");
+                ReportError(written, info, $"the part {index} doesn't exist");
             else if (index / 100 != info.Index / 100 - 1)
                 ReportError(written, info, $"{index} must be one column to the left in the same group");
             else
@@ -75,9 +75,9 @@ sealed class EquipmentCheck(DataFolder data)
                 }
         }
         if (info.SynthesisIndexs.Sum(part => all.GetValueOrDefault(part)?.Price ?? 0) > info.Price)
-            ReportError(node["Price"], info, "it costs less than its parts");
+            ReportError(node["Price"], info, "the Price must be at least the sum of the parts' prices");
         if (info.Index == 3304 && info.EquipSkills.All(s => s.EquipSkillName != EquipSkillName.DenseFog))
-            ReportError(node, info, "selling 3304 removes the magic shield, so it must have DenseFog");
+            ReportError(node, info, "3304 must have DenseFog, because selling 3304 removes the magic shield");
     }
 
     void CheckSkills()
@@ -90,7 +90,8 @@ sealed class EquipmentCheck(DataFolder data)
             if (carried[name].FirstOrDefault() is not { } skill)
                 data.ReportError(node, $"no commodity has {name}; add it to the EquipSkills of one");
             else if (skill.Projectiles.Count < Spawned(name))
-                data.ReportError(node, $"{name} spawns {Spawned(name)} different objects; name them in Projectiles");
+                data.ReportError(node,
+                    $"{name} spawns {Spawned(name)} different objects; name them in Projectiles");
         }
     }
 
@@ -119,7 +120,7 @@ sealed class EquipmentCheck(DataFolder data)
                 if (attribute.Value <= 0 || attribute.GrowthValue < 0
                     || attribute.Type == AttributeType.CriticalHitEffect)
                     data.ReportError(node,
-                        $"{attribute.Type} of {id} must be positive here, attack too, and never CriticalHitEffect");
+                        $"{attribute.Type} of {id} must be positive, also for attack, and can't be CriticalHitEffect");
         }
     }
 

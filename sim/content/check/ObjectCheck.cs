@@ -43,7 +43,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     {
         if (item->ItemLevel != -1 || item->AscriptionAbilityLevel != -1)
             ReportError(prototype,
-                "an object's levels must start at -1, or it grows one level less; base it on shared/object",
+                "an object's levels must start at -1, or its effects lack one level; base it on shared/object",
                 "ItemData");
         bool follows = false;
         bool ends = false;
@@ -94,7 +94,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 "BehaviorData");
         if (bites && body != null && body->Radius > ItemData.WallRadius)
             ReportError(prototype,
-                "it needs a Radius of 0.33 at most: only its first contact counts, and it only touches walls that near",
+                "the Radius must be 0.33 at most, or the first contact with a wall is too far away to count",
                 "PhysicsCollider2D", "Radius");
         if (item->entityCount.Field == EntityCount.MULTIENTITY
             && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)

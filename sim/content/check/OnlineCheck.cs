@@ -24,7 +24,7 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         if (ranks.Count != Ranks) data.ReportError(rows["RankData"] ?? rows, $"there must be {Ranks} ranks");
         for (int i = 0; i < ranks.Count; i++)
             if (ranks[i]["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture))
-                data.ReportError(ranks[i], $"this is the rank of level {i + 1}");
+                data.ReportError(ranks[i], $"the level of this rank must be {i + 1}");
         foreach (var prices in rows["HeroPriceList"]?.Items ?? [])
         {
             foreach (var (name, _) in prices["limitedHeroExemption"]?.Fields ?? [])

@@ -45,7 +45,7 @@ sealed class RewardCheck(DataFolder data, Content content)
         {
             var reward = track.Items[i];
             if (reward["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture))
-                data.ReportError(reward, $"this is the reward of level {i + 1}");
+                data.ReportError(reward, $"the level of this reward must be {i + 1}");
             if (!rewards.Contains(reward["rewardType"]?.Text))
                 data.ReportError(reward, $"rewardType must be one of {string.Join(", ", rewards)}");
             if (!IsCount(reward["rewardCount"]))

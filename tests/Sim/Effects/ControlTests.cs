@@ -120,7 +120,8 @@ public sealed class ControlTests : SkillObjectTestBase
         for (int i = 0; i < 200; i++, Arena.Run())
         {
             ticks[Victim.PlayerState] = ticks.GetValueOrDefault(Victim.PlayerState) + 1;
-            Assert.True(Victim.StateTime <= Victim.Held.Whole, $"{Victim.StateTime} s are left of {Victim.Held.Whole}");
+            Assert.True(Victim.StateTime <= Victim.Held.Whole,
+                $"{Victim.StateTime} s are left of {Victim.Held.Whole}");
         }
         ticks.Remove(PlayerState.Normal);
         Assert.Equal(seen,

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Increases healing, the more so the less health is left.</summary>
+    /// <summary>Increases healing. The less health is left, the larger the increase.</summary>
     void Ancestry()
     {
         long steps = (1 - Fp.SafeDiv(Health, MaxHealth)).Raw / 6553;

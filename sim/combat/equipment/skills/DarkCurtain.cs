@@ -16,6 +16,7 @@ readonly ref partial struct EquipmentSkillRunner
         Fp time = Inventory.IsRemoteHero(frame, owner) ? Fp.Half : 1;
         unit.MakeInvincible(time);
         timer.Reset();
-        SpawnAllFor(frame.Exists(Taken.Target) ? Taken.Target : owner, time);   // the prevented hit isn't recorded
+        // The prevented hit isn't recorded, so there may be no attacker.
+        SpawnAllFor(frame.Exists(Taken.Target) ? Taken.Target : owner, time);
     }
 }

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds speed, and more of it out of combat.</summary>
+    /// <summary>Adds speed, and even more speed out of combat.</summary>
     void DivineAction()
     {
         Stats.Speed.Modifier += Third;

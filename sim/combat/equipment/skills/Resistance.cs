@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds toughness. It reduces what other sources of toughness have left over.</summary>
+    /// <summary>Adds toughness: 35 % of the difference between the current toughness and 100 %.</summary>
     void Resistance()
     {
         ref var toughness = ref Stats.Toughness;
