@@ -17,7 +17,7 @@ static class CheckCommand
         options.RejectUnknown();
         var watch = Stopwatch.StartNew();
         List<string> errors = [.. DataCheck.Run()];
-        // Only if there are no other errors: a misspelt name also leaves its row unread.
+        // Only if there are no other errors, because a misspelt name also leaves rows unread.
         if (errors.Count == 0) errors = [.. UnreadFields.Find(DataPath.Root), .. UnreadWords.Find(DataPath.Root)];
         errors.AddRange(FieldsCommand.Unexplained);
         foreach (string error in errors) Console.Error.WriteLine(error);

@@ -46,7 +46,7 @@ static class FieldsCommand
         return 0;
     }
 
-    /// <summary>Errors for all fields that data files can set, but that have no description.</summary>
+    /// <summary>Errors for all fields that data files can set and that have no description.</summary>
     public static IEnumerable<string> Unexplained => Settable.SelectMany(static type =>
         Settings(type).Where(static set => set.Description.Length == 0)
             .Select(set => $"{type.Name}.{set.Name} has no description; add a summary where it is declared"));
@@ -65,7 +65,7 @@ static class FieldsCommand
                 || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
 
     /// <summary>
-    /// The components of prototypes and the top-level objects of the files, with everything that they contain.
+    /// The types of the components of prototypes and of the top-level objects in data files, and of all their fields.
     /// </summary>
     static IReadOnlyCollection<Type> Settable => settable ??= FindSettableTypes(
     [
@@ -104,10 +104,8 @@ static class FieldsCommand
     static bool IsOwn(Type type) => type.Namespace?.StartsWith("Velmora") == true
         && type.Namespace != typeof(Frame).Namespace;
 
-    /// <summary>
-    /// Returns the element type of a list, or the asset type of a reference. References in data files only contain a
-    /// name.
-    /// </summary>
+    /// <summary>Returns the element type of a list, or the asset type of a reference.</summary>
+    /// <param name="byName">false to return references as they are, because data files only name the asset</param>
     static Type Inner(Type type, bool byName = true)
     {
         if (type.IsArray) return Inner(type.GetElementType()!, byName);

@@ -32,7 +32,7 @@ static partial class UnreadFields
         FilePattern("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|"
             + "map/.*|bots/.*|screens/.*");
 
-    // Fields that the code reads from files that it doesn't read as a whole.
+    // The fields of files that the code reads piece by piece, without a type of their own.
     sealed record Everybodys(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData,
         SignInRewards[] SignInData, Prices[] HeroPriceList);
     sealed record Names(string avatar, string[] en, string[] es, string[] pt, string[] zh);

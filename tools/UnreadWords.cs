@@ -9,8 +9,8 @@ namespace Velmora.Tools;
 static unsafe partial class UnreadWords
 {
     /// <summary>
-    /// The description of a skill has the skill's name as its key, followed by this word. For the passive of equipment,
-    /// the names of both come first.
+    /// The key of a skill's description is the skill's name and this word. For the passive of a piece of equipment, it
+    /// is the name of the equipment, the name of the passive and this word.
     /// </summary>
     const string Description = "描述";
 

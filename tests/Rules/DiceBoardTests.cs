@@ -31,7 +31,7 @@ public sealed class DiceBoardTests
             diamonds -= 2;
             AddAmount(roll.Kind, roll.Amount);
             if (roll.Kind != RandomDraw) continue;
-            // The card must be drawn first.
+            // The player must draw the card before rolling again.
             Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new RollDice(roll.Position, 2)));
             var card = player.Apply(new DrawCard(new bool[5]));
             Assert.True(card.Amount >= 10);

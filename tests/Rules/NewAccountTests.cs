@@ -23,7 +23,7 @@ public sealed class NewAccountTests
         LoadPlayer();
         var inventory = player.Get<HeirloomInventory>();
         Assert.Equal((7, "mine"), (inventory.infos.Single().id, inventory.inheritPageInfos[0].name));
-        var withdrawn = new InheritInfo { id = 1000, level = 3 };         // the game no longer has this piece
+        var withdrawn = new InheritInfo { id = 1000, level = 3 };         // an heirloom that the game has removed
         player[HeirloomInventory.Class] = new HeirloomInventory { infos = [withdrawn] };
         LoadPlayer();
         inventory = player.Get<HeirloomInventory>();
@@ -34,7 +34,7 @@ public sealed class NewAccountTests
     [InlineData(40, 20, 50)]
     [InlineData(40, 1, 40)]
     [InlineData(40, 3, 41)]
-    [InlineData(40, -9000, 40)]                 // the clock was ahead, but the player doesn't wait longer for that
+    [InlineData(40, -9000, 40)]                 // the clock was ahead at first, which must not delay the credit
     [InlineData(85, 72, 90)]
     [InlineData(95, 72, 95)]
     public void Credit_returns_with_time_up_to_90(int before, int hours, int then)

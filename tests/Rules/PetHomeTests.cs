@@ -33,7 +33,7 @@ public sealed class PetHomeTests
     void Feed(int food) =>
         player.Apply(new FeedCat(0, food, PetConfigInfo.OfGame.FindFoodConfig(food)!.price, Cat.foodInfo.time));
 
-    /// <summary>A full bowl of this food yields 3 diamonds in 6 hours.</summary>
+    /// <summary>A full bowl of shrimp rice yields 3 diamonds in 6 hours.</summary>
     [Theory]
     [InlineData(0, 0, 100)]
     [InlineData(2 * Hour, 0, 67)]
@@ -140,7 +140,7 @@ public sealed class PetHomeTests
             Begin(home);
             Wait(3 * Hour);
             UpdateHome();
-            Assert.False(PetHomeRules.IsAtHome(Cat, Now));                             // not a second earlier
+            Assert.False(PetHomeRules.IsAtHome(Cat, Now));                             // the trip ends in a second
             Wait(1);
             for (int visit = 0; visit < returnCounts.Length; visit++)
             {
@@ -166,7 +166,7 @@ public sealed class PetHomeTests
         player[Account.Class] = new { userId = "mimi", userName = "喵小侠" };
         Change(home =>
         {
-            // the mountain brings 2 diamonds, and costs the cat 40 silverfish
+            // Trip 22 leads to a mountain. It yields 2 diamonds, and costs the cat 40 silverfish.
             home.petCatInfos[0].goOutInfo = new() { id = 22, time = Now - Day, count = 5 };
             home.petCatInfos[0].money = 130;
         });
@@ -253,7 +253,7 @@ public sealed class PetHomeTests
         }
     }
 
-    /// <summary>A server that runs inside the client uses the device's clock.</summary>
+    /// <summary>A server that runs inside the client uses the device's clock, which the player can change.</summary>
     [Fact]
     public void Pet_home_pays_nothing_twice_when_the_clock_jumps()
     {
@@ -272,7 +272,7 @@ public sealed class PetHomeTests
                 letterDiamonds += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
             Assert.Equal(43 + letterDiamonds, Home.diamond);
         }
-        Wait(-30 * Day);                                                            // everything still works
+        Wait(-30 * Day);                                                   // the pet home works after all these jumps
         UpdateHome();
         Feed(0);
         int stories = 0;
@@ -317,11 +317,11 @@ public sealed class PetHomeTests
         string before = player.Row(PetInfo.Class).ToString();
         long fed = Cat.foodInfo.time;
         Wait(10 * Minute);
-        // Another device sends these without knowing what the player has already done.
+        // These requests come from another device, which doesn't know yet what the player has done on this one.
         AssertRefused(CloudError.AlreadyDone, new FeedCat(0, ShrimpRice, 16, Last: 0));
         AssertRefused(CloudError.AlreadyDone, new GiveToy(0, 1, 50, Last: 0));
         AssertRefused(CloudError.AlreadyDone, new GivePocketMoney(0, 20, Had: 0));
-        AssertRefused(CloudError.AlreadyDone, new OpenCatLetter(0, Cat.goOutInfo.time));      // the cat hasn't been out
+        AssertRefused(CloudError.AlreadyDone, new OpenCatLetter(0, Cat.goOutInfo.time));      // the cat was at home
         AssertRefused(CloudError.AlreadyDone, new ReadBook(0, 0, 0, Stage: 1));
         AssertRefused(CloudError.InsufficientBalance, new GivePocketMoney(0, 10_000, 20));
         AssertRefused(CloudError.InsufficientBalance, new ReadBook(0, 0, 0, 0));

@@ -59,7 +59,7 @@ public sealed class PriceTests
     [InlineData(RewardKind.Skin, "虎妞_2", false, -1, CloudError.NotAvailable)]
     [InlineData(RewardKind.Skin, "虎妞_3", false, 0, CloudError.NotAvailable)]
     [InlineData(RewardKind.Skin, "虎妞_9", true, 0, CloudError.NotAvailable)]
-    // It belongs to all players, because it has no price.
+    // This hero belongs to all players, because it has no price.
     [InlineData(RewardKind.Hero, "石墩", false, 0, CloudError.AlreadyDone)]
     [InlineData(RewardKind.Coins, "coin", true, 0, CloudError.NotAvailable)]
     [InlineData(RewardKind.Emoticon, "purr_1", false, 0, CloudError.NotAvailable)]

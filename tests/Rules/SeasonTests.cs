@@ -7,6 +7,7 @@ public sealed class SeasonTests
     public SeasonTests() => player.Load(BattlePassRewardConfig.Class, "season.json");
 
     SeasonPass Pass => player.Get<SeasonPass>().UpdateTo(player.Now, player.Chance);
+    /// <summary>Number of the current season.</summary>
     int Now => Season.At(player.Now).Id;
 
     void Change(Action<SeasonPass> change) => player.Apply([SeasonPass.Class], context =>
@@ -45,7 +46,7 @@ public sealed class SeasonTests
         Assert.Equal((then, left), new SeasonPass { level = level, exp = exp }.After(gained));
 
     /// <summary>
-    /// The player plays more matches than a week counts, and claims the free experience of each week.
+    /// The player plays more matches than count in a week, and claims the free experience of each week.
     /// </summary>
     [Theory]
     [InlineData(false, 103)]
@@ -118,7 +119,7 @@ public sealed class SeasonTests
         Assert.Equal(Reward.HeroOrSkin(skin), reward);
     }
 
-    /// <summary>The player's page still shows the season that has just ended.</summary>
+    /// <summary>The client hasn't noticed yet that the season has ended, and sends requests for it.</summary>
     [Fact]
     public void Season_pass_requests_after_the_end_apply_to_the_old_season_or_fail()
     {
@@ -139,7 +140,9 @@ public sealed class SeasonTests
         Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimSeasonRewards(over, [1], [1])));
     }
 
-    /// <summary>Otherwise, players who have the skin already would get only coins for it.</summary>
+    /// <summary>
+    /// If a late claim gave the new season's skin, players would get only coins when they reach that level again.
+    /// </summary>
     [Fact]
     public void Season_pass_gives_the_skin_of_its_season_even_if_claimed_late()
     {

@@ -68,15 +68,15 @@ public sealed class SettlementTests
         {
             challenges = new[] { new { actionId = nameof(Score.HeroKills), maxProgress = 11 } }
         };
-        // One is too short to count.
+        // The match of 120 seconds is too short to count.
         foreach (int seconds in (int[])[600, 120, 600]) Book(Match(MatchModeType.Matching, seconds: seconds));
         var task = player.Get<DailyTaskProgress>().challenges.Single();
         Assert.Equal((12, true), (task.progress, task.completed));
     }
 
     /// <summary>
-    /// In editions without payments, this task is where vouchers come from. Players shouldn't have to compete for the
-    /// last hit.
+    /// In editions without payments, players get their vouchers from this task. Team mates shouldn't have to compete
+    /// for the last hit on a tower.
     /// </summary>
     [Theory, InlineData("a", 2), InlineData("f", 1)]
     public void Daily_tower_task_counts_for_the_whole_team(string accountId, int towers)
@@ -97,7 +97,7 @@ public sealed class SettlementTests
         Assert.Equal(new MatchOutcome(HasLeft: true), ranked);
         var ladder = Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d");
         Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true), ladder);
-        // all players had left, so only bots have won
+        // all players of the winning team had left, so only bots have won
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
         {
             var outcome = Book(Match(mode, sawEnd: false));
@@ -113,14 +113,14 @@ public sealed class SettlementTests
             Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
         });
         var known = player.Get<MatchStatistics>().matchData;
-        // No match counts as played.
+        // The matches count as won or lost, but not as played.
         Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));
         Assert.Equal(3, player.Get<MatchStatistics>().MatchesStarted);
     }
 
     /// <summary>
-    /// The player leaves in the last second, and a friend stays until they win. If that didn't count as a match, the
-    /// player would meet only bots at every rank.
+    /// The player leaves in the last second, and a friend stays until the team wins. New players only meet bots. If
+    /// these matches didn't count, the player could rise to any rank and would still be a new player.
     /// </summary>
     [Fact]
     public void Match_settlement_counts_the_match_if_a_leaver_gains_a_rank()
@@ -151,8 +151,8 @@ public sealed class SettlementTests
     }
 
     /// <summary>
-    /// One side gives up at once, or nobody moves. Otherwise, six players could agree on it and collect stars and
-    /// tickets.
+    /// One side gives up at once, or nobody moves. If such matches paid, six players could agree on them to collect
+    /// stars and tickets.
     /// </summary>
     [Theory]
     [InlineData(180, 0)]
@@ -168,21 +168,21 @@ public sealed class SettlementTests
             var ladder = Book(Unplayed(MatchModeType.LadderMatching), accountId);
             Assert.Equal(0, ladder.LadderScore ?? 0);
         }
-        // The tickets that they had added.
+        // Both players get back the tickets that they had added.
         Assert.Equal((2 * 200, 0), (player.Get<Account>().cash, player.Get<PlayerProfile>().score ?? 0));
         Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with
         {
             Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
         });
-        // Others have won the match for this player.
+        // A team mate has won the match without this player, who gets no star for it.
         Assert.Equal(new PlayerRank().stars, player.Get<PlayerRank>().stars);
         for (int i = 0; i < 3; i++) Book(Unplayed(MatchModeType.Matching));
         var known = player.Get<MatchStatistics>().matchData;
-        // Still a newcomer, no matter how many matches are won like this.
+        // The player counts as a newcomer, no matter how many matches they win like this.
         Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));
     }
 
-    /// <summary>Two friends let each other win, one minute at a time.</summary>
+    /// <summary>Two friends let each other win in matches of one minute.</summary>
     [Theory]
     [InlineData(MatchModeType.Solo, 2)]
     [InlineData(MatchModeType.CreateRoom, 6)]

@@ -20,7 +20,7 @@ public sealed class SignInTests
             "虎妞", "300", "圣女_1", "500", "600", "800", "栗子_1",
             "100", "150", "200", "250", "300", "400", "600", "100"
         ];
-        // A missed day isn't lost.
+        // Players who have missed days continue with the next reward.
         for (int i = 0; i < gifts.Length; i++, player.Now = player.Now.AddDays(i == 3 ? 9 : 1))
         {
             var reward = player.Apply(new ClaimSignInReward(i % 7));

@@ -13,13 +13,14 @@ public sealed class SuspensionTests
             Assert.Equal(seconds, suspended);
             Assert.Equal(seconds, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now)));
         }
-        // The clock was a year ahead at first.
+        // The clock was a year ahead during the suspension. Correcting it ends the suspension.
         Assert.Equal(0, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now.AddYears(-1))));
     }
 
-    /// <summary>
-    /// Minutes after the suspension, and whether the player is still only matched with others who have spoiled a match.
-    /// </summary>
+    /// <summary>After a suspension, players are only matched with others who have spoiled a match.</summary>
+    /// <param name="times">number of suspensions</param>
+    /// <param name="minutes">minutes since the end of the last suspension</param>
+    /// <param name="isApart">whether the player is matched only with such players at that time</param>
     [Theory]
     [InlineData(0, 0, false)]
     [InlineData(1, 9, true)]

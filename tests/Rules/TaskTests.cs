@@ -33,7 +33,7 @@ public sealed class TaskTests
         string over = Today;
         player.Now = player.Now.AddMinutes(1);
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "win_match")));
-        player.Apply(new ClaimTaskRewards(over, "win_match"));      // the player's client still shows yesterday's tasks
+        player.Apply(new ClaimTaskRewards(over, "win_match"));      // the client shows them for a while
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(over, "win_match")));
         Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimTaskRewards("2026/12/01", "win_match")));
         int before = player.Coins;
@@ -59,7 +59,7 @@ public sealed class TaskTests
     }
 
     /// <param name="old">whether the player had a card until that midnight</param>
-    /// <param name="days">how many days later the player buys the next one</param>
+    /// <param name="days">how many days later the player buys the next card</param>
     [Theory, InlineData(false, 1), InlineData(true, 1), InlineData(true, 4)]
     public void Monthly_card_bought_after_midnight_does_not_change_the_day_before(bool old, int days)
     {

@@ -7,7 +7,7 @@ namespace Velmora.Rules.Tests;
 /// <code>
 /// var player = new TestActionContext { [Account.Class] = new { coin = 500 } };
 /// Assert.Equal(player.Apply(new ClaimDailyCoins()).Count, player.Coins - 500);
-/// Assert.Equal(0, player.Get&lt;HeirloomInventory&gt;().keyCount);          // any other row
+/// Assert.Equal(0, player.Get&lt;HeirloomInventory&gt;().keyCount);          // rows that weren't set are empty
 /// Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimDailyCoins()));
 /// </code>
 /// </summary>

@@ -6,9 +6,9 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Attacks a server, and measures what honest players notice. They play a match and send requests from the same IP
-/// address as the attackers. Prints each attack, what the players noticed, and what tricks have gained. Everything
-/// stays on this machine and ends by itself.
+/// Attacks a server, and measures what honest players notice. The honest players play a match, and send requests from
+/// the same IP address as the attackers. Prints each attack, what the players noticed, and what tricks have gained.
+/// Everything stays on this machine and ends by itself.
 /// </summary>
 static class AttackCommand
 {
@@ -60,7 +60,7 @@ static class AttackCommand
             while (server.Process.StandardError.ReadLine() is { } line)
             {
                 Interlocked.Add(ref log, line.Length);
-                // Of the server, and of a match's rules.
+                // errors of the server, and of the rules of a match
                 if (line.Contains("Z error ") || line.StartsWith("error: ")) faults.Enqueue(line);
             }
         });

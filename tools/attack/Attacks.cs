@@ -7,7 +7,8 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Attacks on a server with ordinary accounts from one IP address. Each returns how much of it got through.
+/// Attacks on a server with ordinary accounts from one IP address. Each attack returns how many of its requests or
+/// messages the server has accepted.
 /// </summary>
 sealed class Attacks : IAsyncDisposable
 {
@@ -68,7 +69,7 @@ sealed class Attacks : IAsyncDisposable
         ("empty messages at full network speed", SayNothing),
         ("endless spectator connections", WatchMatches),
         ("messages of single letters to a player", end => Everybody(end, WriteLetters, "messages")),
-        // Last, because these accounts can't start others then.
+        // Last, because these accounts can't start other matches afterwards.
         ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches"))
     ];
 
@@ -100,8 +101,8 @@ sealed class Attacks : IAsyncDisposable
         Repeat(crowd, end, act, description);
 
     /// <summary>
-    /// Repeats an action for each account, as fast as the server allows, until the end. Limits may reject requests. If
-    /// all of them are rejected for another reason, the attack itself is wrong.
+    /// Repeats an action for each account, as fast as the server allows, until the attack is cancelled. Limits may
+    /// reject requests. If all requests are rejected for another reason, the attack tests nothing.
     /// </summary>
     async Task<string> Repeat(IEnumerable<Connection> crowd, CancellationToken end,
         Func<Connection, int, Task> act, string description)
@@ -130,7 +131,7 @@ sealed class Attacks : IAsyncDisposable
         return $"{done} {description}, {refused} rejected";
     }
 
-    /// <summary>Enters matches, six players in each, and lets them send without pause.</summary>
+    /// <summary>Lets players enter matches, six in each, and send messages without pause.</summary>
     async Task<string> Intrude(int count, CancellationToken end, Func<Intruder, int> send, int unit, string description)
     {
         var intruders = new List<Intruder>();
@@ -197,7 +198,9 @@ sealed class Attacks : IAsyncDisposable
             + $"{mutations.Errors.Count} internal errors";
     }
 
-    /// <summary>Players who are disconnected come back, and when a match has ended, the next one begins.</summary>
+    /// <summary>
+    /// Sends malformed messages to matches. Disconnected players return, and after a match they begin the next one.
+    /// </summary>
     async Task<string> MutateMatches(CancellationToken end)
     {
         MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
@@ -393,8 +396,8 @@ sealed class Attacks : IAsyncDisposable
             new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) }));
 
     /// <summary>
-    /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five
-    /// requests took half a minute.
+    /// Saves a map with thousands of entries, and then changes hundreds of them with each request. The server must not
+    /// read and write the whole map for each entry, because that would block all other saves.
     /// </summary>
     static Task WriteInPieces(Connection connection, int i)
     {
@@ -432,7 +435,10 @@ sealed class Attacks : IAsyncDisposable
             Options: options));
     }
 
-    /// <summary>The server has to look for the room, because a match continues with its own rules.</summary>
+    /// <summary>
+    /// Asks for a room with unknown rules. The server has to search for it, because a running match may have older
+    /// rules.
+    /// </summary>
     static async Task Return(Connection connection, int i)
     {
         var guest = Tricks.Guest(connection, rules: Guid.NewGuid().ToString());
@@ -440,11 +446,11 @@ sealed class Attacks : IAsyncDisposable
         catch (CloudException exception) when (exception.Code == (int)JoinFailure.GameDoesNotExist) { }
     }
 
-    /// <summary>Each friend has several devices, and each device receives the updates of all others.</summary>
+    /// <summary>Each friend has several devices, and each device receives the updates of all other friends.</summary>
     async Task<string> SendStatusUpdates(CancellationToken end)
     {
         const int Devices = 9;
-        var friends = await Enter();          // new accounts, because the others may have used up their friend requests
+        var friends = await Enter();          // new accounts, which can still send friend requests
         await Task.WhenAll(friends.SelectMany((connection, i) =>
             friends.Skip(i + 1).Select(other => FriendTricks.Befriend(connection, other))));
         long heard = 0;
@@ -506,7 +512,7 @@ sealed class Attacks : IAsyncDisposable
             foreach (var connection in crowd.Take(10))
                 for (int i = 0; i < 4; i++)
                     clients.Add(await NonReadingClient.Enter(server, address, connection.SignedIn!, end));
-            await Task.Delay(200, end);             // they don't read that their sign-in has succeeded
+            await Task.Delay(200, end);             // time to sign in, because the clients don't read the response
             while (!end.IsCancellationRequested)
             {
                 foreach (var visitor in clients)

@@ -10,8 +10,8 @@ static class EmptyFrames
     const int Count = 10_000;
 
     /// <summary>
-    /// A ping and an empty text message, again and again. The last four bytes of each are the mask for its content,
-    /// which it doesn't have.
+    /// A ping and an empty text message, again and again. Each consists of a two-byte header and a four-byte mask for
+    /// content, although there is none.
     /// </summary>
     static readonly byte[] frames =
         [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0], Count / 2)

@@ -44,7 +44,7 @@ static class FriendTricks
             : null;
     }
 
-    /// <summary>A blocked player looks for the other one.</summary>
+    /// <summary>A blocked player looks for the player who has blocked them.</summary>
     public static async Task<string?> Follow(Uri server)
     {
         await using var player = await Tricks.Enter(server);

@@ -39,13 +39,14 @@ sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double
 /// </summary>
 sealed class HonestMatch : IDisposable
 {
+    /// <summary>Number of players who are far away from the server.</summary>
     const int Far = 2;
 
     sealed record Seats(Uri Server, MatchTicket[] Tickets);
 
     readonly ChildProcess program;
 
-    /// <summary>Returns when all players receive ticks.</summary>
+    /// <summary>Starts the players, and returns when all of them receive ticks.</summary>
     /// <param name="cores">cores reserved for these players; null for all</param>
     public HonestMatch(Uri server, MatchTicket[] tickets, Range? cores)
     {
@@ -73,7 +74,7 @@ sealed class HonestMatch : IDisposable
     string ReadLine() => program.Process.StandardOutput.ReadLine()
         ?? throw new IOException("the process of the honest players has ended");
 
-    /// <summary>The main loop of that process.</summary>
+    /// <summary>The main loop of the process in which the honest players run.</summary>
     public static int Play()
     {
         var seats = JsonSerializer.Deserialize<Seats>(Console.ReadLine()!, CloudJson.Options)!;

@@ -5,8 +5,8 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Honest players at the IP address from which others attack. They go on as usual, one of them far away from the
-/// server, and each action is timed.
+/// Honest players at the IP address from which others attack. They play as usual, one of them far away from the
+/// server, and each of their actions is timed.
 /// </summary>
 sealed class HonestPlayers : IAsyncDisposable
 {
@@ -14,7 +14,7 @@ sealed class HonestPlayers : IAsyncDisposable
     public static readonly IPAddress Address = new([10, 255, 0, 1]);
 
     /// <summary>
-    /// Number of accounts that begin quick matches in turn, because no player does that all the time.
+    /// Number of accounts that take turns to begin quick matches, because no player does that all the time.
     /// </summary>
     const int Guests = 12;
 
@@ -23,8 +23,8 @@ sealed class HonestPlayers : IAsyncDisposable
     readonly Uri server;
 
     /// <summary>
-    /// Several connections, so that none sends more requests than a normal client. Otherwise it would wait because of
-    /// the quota of the IP address.
+    /// Several connections, so that none sends more requests than a normal client. The quota of the IP address would
+    /// delay a busier connection.
     /// </summary>
     readonly Connection near, far, saver;
     readonly List<Connection> guests = [];
@@ -87,7 +87,7 @@ sealed class HonestPlayers : IAsyncDisposable
                 statusReceived.TrySetResult();
         });
         await far.Request(new SetPresence(true, []));                   // only online friends are notified
-        // The client does this with all texts that it shows.
+        // The client also checks all texts that it shows.
         near.Subscribe<MessageNotification>(notification => words.HasBannedWord(notification.Message.Text));
         await near.Request(new OpenChat());
         string room = RoomProperties.NewName();

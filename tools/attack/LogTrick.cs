@@ -13,8 +13,8 @@ static class LogTrick
     static readonly IPAddress liar = new([10, 255, 0, 3]);
 
     /// <summary>
-    /// Players send invalid messages to their match and reconnect, and one calls the server by invented host names. The
-    /// log must still contain the real host names that the operator has to configure.
+    /// Players send invalid messages to their match and reconnect, and one player signs in with invented host names of
+    /// the server. The log must contain the real host names nevertheless, because the operator has to configure them.
     /// </summary>
     public static async Task<string?> Fill(Uri _)
     {

@@ -12,12 +12,12 @@ namespace Velmora.Tools;
 sealed class MatchGroup : IAsyncDisposable
 {
     /// <summary>
-    /// Ticks between two actions of a player. Choices out of turn are ignored, so players repeat them. It is also the
-    /// most ticks that they process at once, so that they act before they see the end, even on a slow machine.
+    /// Ticks between two actions of a player. Choices out of turn are ignored, so players repeat them. Players also
+    /// process at most this many ticks at once. Otherwise, they might see the end of a match before they have acted.
     /// </summary>
     const int TicksBetweenActions = 12;
 
-    /// <summary>Ticks after which a match counts as running, and a wait for it begins again.</summary>
+    /// <summary>The timeout of a wait starts again each time the match has advanced by this many ticks.</summary>
     const int TicksOfProgress = 10 * RelayPackets.TicksPerSecond;
 
     /// <summary>
@@ -46,21 +46,21 @@ sealed class MatchGroup : IAsyncDisposable
     /// <summary>Number of signals that the players have received in this match.</summary>
     public int Calls { get; private set; }
 
-    /// <summary>Whether the match has registered in time that all players are ready.</summary>
+    /// <summary>Whether the match has received the confirmations of all players.</summary>
     public bool IsReady => links.All(link => Frame.GetPlayerData(link.Ticket.Slot) is { IsConfirmStartGame: true });
 
     public static async Task<MatchGroup> Enter(Func<Task<Connection>> enter)
     {
         Connection[] players = [.. await Task.WhenAll(Enumerable.Range(0, 6).Select(_ => enter()))];
         foreach (var player in players) await player.Request(new LoadPlayer());
-        await Task.Run(static () => content.Value);                         // no match should wait for that
+        await Task.Run(static () => content.Value);    // now, because no match should wait for it
         return new(players);
     }
 
     /// <param name="leader">
-    /// the player for whom the match is opened; it changes, because an account can't open many
+    /// index of the player who opens the match; use different players, because an account can't open many matches
     /// </param>
-    /// <param name="coming">number of players who take their seat</param>
+    /// <param name="coming">number of players who enter the match</param>
     public async Task StartMatch(MatchModeType mode, int leader = 0, int coming = 6)
     {
         Leave();
@@ -76,8 +76,8 @@ sealed class MatchGroup : IAsyncDisposable
     }
 
     /// <summary>
-    /// Begins a match, and plays until the heroes are chosen. On a busy machine the players may be
-    /// too late, and the match is called off; then they try again.
+    /// Begins a match, and plays until the heroes are chosen. On a busy machine, players may confirm too late. The
+    /// match is called off then, and they begin another one.
     /// </summary>
     public async Task BeginToPlay(MatchModeType mode, int leader = 0)
     {
@@ -92,7 +92,7 @@ sealed class MatchGroup : IAsyncDisposable
         while (IsCalledOff());
     }
 
-    /// <param name="act">what each player does all the time; by default, they choose a hero and confirm</param>
+    /// <param name="act">what each player does again and again; by default, they confirm and choose a hero</param>
     public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null,
         [CallerArgumentExpression(nameof(until))] string description = "")
     {
@@ -100,7 +100,7 @@ sealed class MatchGroup : IAsyncDisposable
         bool hasHappened = false;
         while (!hasHappened)
         {
-            // Some attacks last for minutes. Only a match that stands still is given up.
+            // Some attacks last for minutes, so the wait only times out if the match stands still.
             int end = links[0].Log.Count + TicksOfProgress;
             await Wait.Until(() =>
             {

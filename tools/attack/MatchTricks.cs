@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Tricks that take whole matches: of players who cooperate, or of one among honest players.</summary>
+/// <summary>Tricks that take whole matches. Either all players cooperate, or one harms the others.</summary>
 static class MatchTricks
 {
     static Task<MatchGroup> Enter(Uri server) => MatchGroup.Enter(() => Tricks.Enter(server));
@@ -18,14 +18,14 @@ static class MatchTricks
             ? $"{gains.Max(static gain => gain.Cash)} tickets and a place on the ladder" : null;
     }
 
-    /// <summary>One player never confirms, so that the match of the others is called off.</summary>
+    /// <summary>One player never confirms, so that the match is called off for all players.</summary>
     public static async Task<string?> NeverCome(Uri server)
     {
         await using var group = await Enter(server);
         await group.StartMatch(MatchModeType.Matching, coming: 5);
         await group.Play(() => group.Frame.Global.GameTime > group.Frame.Config.ConfirmTime - 1);
         if (!group.IsReady)
-            return await NeverCome(server);    // the players were too late themselves, on a busy machine
+            return await NeverCome(server);    // on a busy machine, honest players can be too late
         await group.Play(() => group.Frame.Global.GameTime > group.Frame.Config.ConfirmTime + 1);
         if (!await FindsMatch(group.Players[0])) return "a suspension for players who had confirmed";
         await Wait.Until(async () => !await FindsMatch(group.Players[^1]),
@@ -36,7 +36,7 @@ static class MatchTricks
             await (await TestTeam.Search(MatchModeType.Matching, player)).FindMatch() != null;
     }
 
-    /// <summary>One player confirms and cancels until it counts for all.</summary>
+    /// <summary>One player confirms and cancels again and again, in order to be counted as all players.</summary>
     public static async Task<string?> BeReadyForOthers(Uri server)
     {
         await using var group = await Enter(server);
@@ -56,7 +56,8 @@ static class MatchTricks
     }
 
     /// <summary>
-    /// After a match in which a player was idle, all others report them. That must cost some credit, but not all of it.
+    /// After a match in which a player was idle, all other players report that player. That must cost some credit, but
+    /// not all of it.
     /// </summary>
     public static async Task<string?> ReportTogether(Uri server)
     {

@@ -9,14 +9,14 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Creates requests of every kind that the server knows: well-formed, but with wrong content. The kinds are found by
-/// reflection, so new ones are included. Names of rooms, matches and rows in the responses are used again in later
-/// requests, which get further than random ones.
+/// reflection, so new ones are included. Later requests use the names of rooms, matches and rows from earlier
+/// responses, because the server would reject random names at once.
 /// </summary>
 sealed class Mutations(int seed)
 {
     const int Depth = 5, MaxWords = 1000, MaxWordLength = 100;
 
-    /// <summary>Requests that end the session or the server's patience, and never show an error.</summary>
+    /// <summary>Requests that aren't sent, because all later requests of the session would be rejected.</summary>
     static readonly Type[] endingRequests = [typeof(SignOut)];
 
     public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(ActionContext) }

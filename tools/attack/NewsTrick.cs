@@ -7,8 +7,8 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Friends send status updates without end. The player's client receives all of them, and must not use up the player's
-/// quota of requests for that.
+/// Friends send status updates without end. The player's client receives all of them, but must not send a request for
+/// each one, because that would use up the player's quota.
 /// </summary>
 static class NewsTrick
 {

@@ -9,7 +9,7 @@ namespace Velmora.Tools;
 static class OutageTricks
 {
     /// <summary>
-    /// Maximum time that a match waits for ticks that a client claims to have, and that a player waits for a room.
+    /// Maximum time for which a match may wait for ticks that a client claims to have, and a player for a room.
     /// </summary>
     static readonly TimeSpan maxWait = TimeSpan.FromSeconds(30);
 
@@ -68,8 +68,8 @@ static class OutageTricks
     }
 
     /// <summary>
-    /// A server hangs until the others have given it up, and then rejoins them. Players who only know this server wait
-    /// there for a room.
+    /// A server hangs until the other servers have given it up, and then rejoins them. Players who only know this
+    /// server must get rooms there.
     /// </summary>
     public static async Task<string?> HangOnce(Uri _)
     {

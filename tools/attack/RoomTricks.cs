@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Tricks against players in the same room, or against rooms of others.</summary>
+/// <summary>Tricks against players in the same room, or against rooms of other players.</summary>
 static class RoomTricks
 {
     static Task<RoomState> JoinRoom(Connection connection, long number, JoinMethod method, string room,
@@ -17,7 +17,7 @@ static class RoomTricks
         return connection.Request(new JoinRoom(Tricks.Guest(connection), number, method, room, Options: options));
     }
 
-    /// <summary>Leaves when the match begins, and searches with another player while the others wait.</summary>
+    /// <summary>A player leaves as a match begins, and searches for another match while the team mate waits.</summary>
     public static async Task<string?> LeaveAsItBegins(Uri server)
     {
         await using var honest = await Tricks.Enter(server);
@@ -38,8 +38,8 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// Opens a room under the name that another player's room would get. Names were once predictable: the creator's ID
-    /// and the current second.
+    /// Opens a room with the name that another player's room would get if names were predictable: the creator's account
+    /// ID and the current second.
     /// </summary>
     public static async Task<string?> OpenTheirs(Uri server)
     {
@@ -80,8 +80,9 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// Sends each request that names a room, for a private room whose match runs and for one that doesn't exist. Only
-    /// attempts to enter are limited, so the responses to the others must be the same.
+    /// Sends every kind of request that names a room, first for a private room with a running match, and then for a
+    /// room that doesn't exist. Both must get the same response, because players could find private rooms by trying
+    /// keys.
     /// </summary>
     public static async Task<string?> FindByKey(Uri server)
     {
@@ -115,7 +116,7 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// All that a player may write of himself, and of a room that he leads: he goes on until it is too much.
+    /// Adds text to the player's own properties until the server rejects it, and to the room's if the player leads it.
     /// </summary>
     static async Task Fill(Connection connection, string room, bool leads = false)
     {
@@ -133,7 +134,7 @@ static class RoomTricks
         }
     }
 
-    /// <summary>Leaves for a moment, and returns with a request for changes.</summary>
+    /// <summary>Leaves a room and returns at once, by polling it or, if that is rejected, by joining it.</summary>
     static async Task Reconnect(Connection connection, string room)
     {
         var client = Tricks.Guest(connection);
@@ -145,11 +146,11 @@ static class RoomTricks
     /// <summary>
     /// Two players fill a room with text, so that the server has to store it each time one of them returns.
     /// </summary>
-    /// <returns>what each player has to do for that</returns>
+    /// <returns>for each player, the action that leaves the room and returns to it</returns>
     public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
     {
         string room = RoomProperties.NewName();
-        // Random requests of these accounts may have blocked the other one.
+        // Earlier attacks with random requests may have made these players block each other.
         foreach (var connection in both)
         {
             var other = both[connection == both[0] ? 1 : 0];
@@ -190,7 +191,7 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// The leader of a room has blocked one player who wants to enter, and blocks another who is already inside.
+    /// The leader of a room blocks two players. One is already inside, and the other one wants to enter.
     /// </summary>
     public static async Task<string?> DisturbBlocked(Uri server)
     {
@@ -204,7 +205,7 @@ static class RoomTricks
         foreach (var connection in (Connection[])[early, late])
             await leader.Request(new BlockPlayer(connection.SignedIn!.User.Id, IsBlocked: true));
         if (await Tricks.IsAccepted(late, new JoinRoom(Tricks.Guest(late), 1, JoinMethod.Join, room)))
-            return "a seat where he was blocked";
+            return "a seat in a room whose leader has blocked the player";
         var line = new Properties { { PlayerProperties.ChatText, "meow" } };
         await Tricks.IsAccepted(early,
             new UpdateRoom(Tricks.Guest(early), room, [new(2, line, IsAboutPlayer: true)]));
@@ -212,8 +213,8 @@ static class RoomTricks
         {
             var now = (await leader.Request(new PollRooms(Tricks.Guest(leader), room))).Room!;
             if (now.FindMember(early.SignedIn!.User.Id) == null) return null;
-            if (now.RecentMessages.Length > 0) return "the ear of who has blocked him";
-            await Tricks.IsAccepted(early, new PollRooms(Tricks.Guest(early), room));               // he is still there
+            if (now.RecentMessages.Length > 0) return "a message to a player who has blocked the sender";
+            await Tricks.IsAccepted(early, new PollRooms(Tricks.Guest(early), room));    // as a client does in a room
         }
         return "a seat that the block doesn't end";
     }

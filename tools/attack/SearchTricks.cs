@@ -95,8 +95,8 @@ static class SearchTricks
     });
 
     /// <summary>
-    /// New players are only matched with bots. Six of them surrender three matches early, in
-    /// order to be matched with others and call off their matches.
+    /// New players are only matched with bots. Six new players surrender three matches early, in order to be matched
+    /// with experienced players and to call off their matches.
     /// </summary>
     public static Task<string?> LearnNothing(Uri _) => RunOnServer(async server =>
     {

@@ -6,7 +6,7 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Tricks of players with a modified client against others. Each takes a few requests, and returns what was gained, or
-/// null if there was no gain, as it should be. The tests of the server use them, too.
+/// null if there was no gain, as it should be. The tests of the server use these tricks, too.
 /// </summary>
 static class Tricks
 {
@@ -50,6 +50,8 @@ static class Tricks
         return player;
     }
 
+    /// <summary>Returns the identity with which a player enters rooms.</summary>
+    /// <param name="rules">fingerprint of the rules that the client claims to have</param>
     public static RoomClientIdentity Guest(Connection player, string rules = "") => new("eu", rules, player.Id, 1);
 
     public static async Task<bool> IsAccepted<T>(Connection connection, IRequest<T> request)
@@ -78,8 +80,8 @@ static class Tricks
     }
 
     /// <summary>
-    /// Creates accounts until the IP address has used up its quota, and goes on trying. A new player at the same
-    /// address only needs one.
+    /// Creates accounts until the IP address has used up its quota, and keeps trying. A new player at the same address
+    /// must be able to create an account soon.
     /// </summary>
     static async Task<string?> FloodNewAccounts(Uri server)
     {
@@ -290,10 +292,10 @@ static class Tricks
         await liar.Request(new UpdateRoom(Guest(liar), room, [new(2, new() { { RoomProperties.Title, Insult } })]));
         var entered = await other.Request(new JoinRoom(Guest(other), 1, JoinMethod.Join, room));
         string called = entered.Properties.Get(RoomProperties.Title);
-        return called != liar.SignedIn!.User.Nickname ? "a room with the title  " + called : null;
+        return called != liar.SignedIn!.User.Nickname ? "a room with the title " + called : null;
     }
 
-    /// <summary>Takes a name that looks like another player's, whose friends would mistake one for the other.</summary>
+    /// <summary>Takes a name that looks like another player's name, to deceive that player's friends.</summary>
     static async Task<string?> LookAlike(Uri server)
     {
         await using var other = await Enter(server);

@@ -25,8 +25,8 @@ readonly record struct Measurement(string What, double Measured, double Limit, s
 static class BenchCommand
 {
     /// <summary>
-    /// The parts. Each is told whether to measure everything only once, as briefly as possible, to check that the
-    /// measurements work.
+    /// The parts of the benchmark. If the argument is true, a part measures everything only once, as briefly as
+    /// possible, to check that the measurements work.
     /// </summary>
     static readonly (string Name, Func<bool, IEnumerable<Measurement>> Run)[] parts =
     [

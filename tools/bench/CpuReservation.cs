@@ -4,8 +4,8 @@ using System.Runtime.Versioning;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Reserves CPU cores for programs that are measured together, and keeps this process on the others,
-/// so that they don't slow each other down. Only works on Linux.
+/// Reserves CPU cores for programs that are measured, and keeps this process on the other cores, so that it doesn't
+/// slow those programs down. Only works on Linux.
 /// </summary>
 sealed class CpuReservation : IDisposable
 {
@@ -16,8 +16,8 @@ sealed class CpuReservation : IDisposable
 
     public static int Count => all.Length;
 
-    /// <param name="count">for the programs that are measured</param>
-    /// <param name="others">for this process: simulated players, and the database</param>
+    /// <param name="count">number of cores for the programs that are measured</param>
+    /// <param name="others">number of cores for this process, with its simulated players, and for the database</param>
     /// <returns>null if the machine has too few cores</returns>
     public static CpuReservation? Reserve(int count, int others = 2)
     {
@@ -45,7 +45,7 @@ sealed class CpuReservation : IDisposable
         return start;
     }
 
-    /// <summary>Restricts this process, and those that it starts from now on.</summary>
+    /// <summary>Restricts this process, and all processes that it starts afterwards, to some cores.</summary>
     static void Restrict(int[] cores)
     {
         string[] words = ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores), $"{Environment.ProcessId}"];

@@ -24,7 +24,7 @@ sealed unsafe class MatchBench
     {
         var plan = MatchPlan.OfBots(content, 7, 6, MatchModeType.CreateRoom, 0, null);
         var setup = plan.Setup(content);
-        RulesWarmup.Run(setup);       // the client does the same before a match
+        RulesWarmup.Run(setup);       // as the client does before a match
         using var frame = setup.FirstFrame();
         using var fullest = setup.NewFrame();
         int max = 0;
@@ -70,7 +70,9 @@ sealed unsafe class MatchBench
         yield return new("skipping ten minutes of a replay", Jump(setup), 3, " s");
     }
 
-    /// <summary>Skips as the window does, frame by frame.</summary>
+    /// <summary>
+    /// Returns the seconds in which a replay skips ten minutes. It skips frame by frame, as in the window.
+    /// </summary>
     double Jump(MatchSetup setup)
     {
         var log = new TickLog(setup.Rules);
@@ -119,7 +121,7 @@ sealed unsafe class MatchBench
         });
     }
 
-    /// <summary>Runs the same ticks with thinking bots and with disabled ones.</summary>
+    /// <summary>Runs the same ticks with and without bots, and returns the share of time that the bots take.</summary>
     double ShareOfBots(MatchSetup setup, List<Frame> frames)
     {
         using var work = setup.NewFrame();

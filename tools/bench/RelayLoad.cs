@@ -39,8 +39,8 @@ sealed class RelayLoad : IDisposable
                 int from = reader.GetInt();
                 reader.SkipBytes(1);
                 reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyInputBytes);
-                // Only counts the ticks. Each begins with two bytes that tell which slots follow, and longer parts
-                // begin with their length.
+                // Only counts the ticks. Each begins with two bytes that tell which slots have changed. Commands and
+                // records begin with their length.
                 int before = Ticks;
                 if (from <= Ticks)
                 {

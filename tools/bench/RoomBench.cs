@@ -11,16 +11,17 @@ static class RoomBench
     const int PlayersOfMatch = 6, Seconds = 4, Writes = 1500, First = 50;
 
     /// <summary>
-    /// Number of searches per account. After that, a new account continues, because accounts can't open rooms without
-    /// end.
+    /// Number of searches per account. After that, the player continues with a new account, because each account can
+    /// only open a limited number of rooms.
     /// </summary>
     const int SearchesPerAccount = 60;
 
     /// <summary>
-    /// Seconds before measuring, because a new server is still compiling its code. Measuring ends when the result rises
-    /// by less than <c>Rises</c>.
+    /// Seconds before measuring, because a new server is still compiling its code.
     /// </summary>
     const int WarmUpSeconds = 25;
+
+    /// <summary>The measurement is repeated while the result rises by more than this factor.</summary>
     const double Rises = 1.05;
 
     static readonly TimeSpan hangTime = TimeSpan.FromSeconds(3);
@@ -30,8 +31,10 @@ static class RoomBench
         public RoomClient? Client { get; private set; }
         public Connection Connection => connection;
 
-        /// <summary>Index of the server that the player is connected to, and the number of the last request.</summary>
+        /// <summary>Index of the server that the player is connected to.</summary>
         public int Server { get; init; }
+
+        /// <summary>Number of the last request.</summary>
         public long Number { get; set; } = 1;
 
         public void Connect()
@@ -43,8 +46,8 @@ static class RoomBench
     }
 
     /// <summary>
-    /// Client numbers for the different measurements. Each one is higher, so that its requests don't count as
-    /// repetitions.
+    /// Client numbers for the different measurements. Each number is higher than the last one. Otherwise, the server
+    /// would take new requests for repeated ones.
     /// </summary>
     const int Searching = 999_998, Writing = 999_999, Hanging = 1_000_000;
 
@@ -56,7 +59,7 @@ static class RoomBench
         {
             foreach (var connection in ServerBench.Enter(address, First).GetAwaiter().GetResult())
                 connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
-            // After the first players, because they make the server compile code once.
+            // Measured after the first players, whose requests make the server compile its code.
             double before = Memory(server.Process);
             var connections = ServerBench.Enter(address, crowd).GetAwaiter().GetResult();
             BenchPlayer[] players = [.. connections.Select(connection => new BenchPlayer(connection))];
@@ -91,7 +94,8 @@ static class RoomBench
             if (count == 4)
             {
                 int leastGain = servers.HaveCores ? 2 : 1;
-                yield return new("the same, times one server", found / alone, leastGain, "x", IsLeast: true);
+                yield return new("searches per second on four servers, times one", found / alone, leastGain, "x",
+                    IsLeast: true);
             }
             var rooms = EnterRooms(players).GetAwaiter().GetResult();
             double response = Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult();
@@ -165,7 +169,7 @@ static class RoomBench
         double maxTime = 0;
         for (int one = 0; one < count; one++)
         {
-            await Task.Delay(hangTime);                                // until the last server is back among the others
+            await Task.Delay(hangTime);        // until the server that hung last has rejoined the others
             servers.Hang(one, true);
             var searches = players.Where(player => player.Server != one).Take(Few).Select(Took);
             double[] times = await Task.WhenAll(searches);
@@ -217,7 +221,7 @@ static class RoomBench
             : throw new InvalidOperationException($"{players.Length} players are in {rooms} rooms");
     }
 
-    /// <summary>All players go from room to room without a pause.</summary>
+    /// <summary>Lets all players go from room to room without a pause, and returns the searches per second.</summary>
     static async Task<double> Search(BenchPlayer[] players, bool isOnce)
     {
         foreach (var player in players) player.Client?.Close();

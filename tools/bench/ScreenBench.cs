@@ -15,7 +15,7 @@ static partial class ScreenBench
 
     /// <summary>
     /// A match against bots, which accept the player's surrender. Each button is tapped as soon as it is visible,
-    /// except for the one that chooses a hero: it may be gone by then, so the script taps its position.
+    /// except for the one that chooses a hero. That button may have disappeared, so the script taps its position.
     /// </summary>
     const string Match = """
         0    wait play
@@ -94,9 +94,8 @@ static partial class ScreenBench
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
 
     /// <summary>
-    /// Opens home and its screens, then a match and the screens there. If it isn't watched, home runs at a player's
-    /// speed: requests keep their screen open until the response comes, and the server delays players who send too
-    /// many.
+    /// Returns a script that opens all screens at home, and then all screens of a match. If nothing is measured, the
+    /// screens at home open as slowly as for a player, because the server delays clients that send too many requests.
     /// </summary>
     static string Round(bool isWatched, bool isOnce)
     {
@@ -126,7 +125,7 @@ static partial class ScreenBench
         found.Success ? double.Parse(found.Value, CultureInfo.InvariantCulture)
             : throw new InvalidOperationException("the client didn't reach the part that is measured");
 
-    /// <summary>The first match for a screen is its opening, the second one its closing.</summary>
+    /// <summary>The client prints this line twice for each screen: when it opens, and when it closes.</summary>
     [GeneratedRegex(@"^panel (\w+) took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();
     [GeneratedRegex(@"team room after ([\d.]+) s")] private static partial Regex Return();
     [GeneratedRegex(@"([\d.]+) MB of memory")] private static partial Regex Memory();

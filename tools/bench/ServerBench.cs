@@ -53,7 +53,7 @@ static class ServerBench
     }
 
     /// <summary>
-    /// The main function of that process: starts a server, signs in a new player, saves a row and opens a room.
+    /// The main function of the new process: starts a server, signs in a new player, saves a row and opens a room.
     /// </summary>
     public static async Task<string> MeasureFirst()
     {

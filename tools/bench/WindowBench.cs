@@ -5,8 +5,8 @@ using System.Text.RegularExpressions;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Measures the window: starts the client without a display, and lets it count. The best run
-/// counts, because the others were disturbed by other programs.
+/// Measures the window: starts the client without a display, and lets it measure its own speed. The best run counts,
+/// because other programs disturb the others.
 /// </summary>
 static partial class WindowBench
 {

@@ -69,8 +69,8 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         }
         referee.FinishWithBots(relay.Log);
         string? error = crowd.Difference;
-        if (error == null && !judged.Task.Wait(TimeSpan.FromMinutes(5))) error = "the referee saw no end";
-        else if (error == null && judged.Task.Result != crowd.End) error = "the referee saw another end";
+        if (error == null && !judged.Task.Wait(TimeSpan.FromMinutes(5))) error = "the server's simulation didn't end";
+        else if (error == null && judged.Task.Result != crowd.End) error = "the server got another result";
         Interlocked.Add(ref ticks, relay.Log.Count);
         if (error == null) return true;
         string kept = Path.Combine(folder, $"apart-{seed}.match");

@@ -55,7 +55,7 @@ sealed class TestTeam
         while (true)
             try
             {
-                await Task.Delay(idleInterval);                 // clock: players who send nothing count as absent
+                await Task.Delay(idleInterval);                 // wall clock: players who send nothing count as absent
                 await player.Request(new PollRooms(Guest(player), Room));
             }
             catch (CloudException exception) when (exception.IsTransient) { }
@@ -83,10 +83,10 @@ sealed class TestTeam
         return null;
     }
 
-    /// <summary>Tells the room that a player is back from the match.</summary>
+    /// <summary>Reports to the room that a player has returned from the match.</summary>
     public Task ReturnFrom(string match, Connection player) => Write(player, new() { { RoomProperties.Match, match } });
 
-    /// <returns>the match that keeps the player in the room, or an empty string</returns>
+    /// <returns>the match for which the player has to stay in the room, or an empty string</returns>
     public Task<string> Leave(Connection player, string knownMatch = "", bool keepsSeat = false) =>
         player.Request(new LeaveRoom(Guest(player), Room, keepsSeat, knownMatch));
 }

@@ -116,7 +116,9 @@ sealed partial class MonthPlayer
         return outcome == Outcome.Done;
     }
 
-    /// <summary>Only once a day, because the server's clock doesn't advance during the player's visit.</summary>
+    /// <summary>
+    /// Visits the cat. Once a day is enough, because the server's clock doesn't advance while the player is online.
+    /// </summary>
     async Task LookAfterCat()
     {
         var home = CurrentUser.petInfo;

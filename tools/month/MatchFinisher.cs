@@ -15,7 +15,7 @@ sealed class MatchFinisher(string folder)
     const string Begun = ".begun", Unfinished = ".new";
     const int PollMilliseconds = 100;
 
-    /// <summary>Called when a match begins; the match ends no earlier than the task.</summary>
+    /// <summary>Called when a match begins. The match doesn't end before the returned task.</summary>
     public Func<Task> MinDuration { get; init; } = static () => Task.CompletedTask;
 
     readonly SemaphoreSlim seats = new(Environment.ProcessorCount);
@@ -24,7 +24,7 @@ sealed class MatchFinisher(string folder)
 
     // ---- used by the players' processes
 
-    /// <returns>whether this player is the first to hand over the match; then someone has to play it</returns>
+    /// <returns>true for the first player who hands over the match; the main process has to play it then</returns>
     public bool HandOver(string match, Session session)
     {
         try

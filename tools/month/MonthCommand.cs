@@ -9,9 +9,9 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Lets players live for a month on a real server, and moves its clock forward. Responses get lost, the players' own
-/// clocks are wrong, and the server crashes once a day. Some days end during matches, and in the middle of the month so
-/// does a season, and the server restarts with other prices. All that players see must match the server's data, and in
-/// the end each player must have exactly the balances that they were told.
+/// clocks are wrong, and the server crashes once a day. Some days end during matches. In the middle of the month, a
+/// season ends during matches, and the server restarts with other prices. All that players see must match the server's
+/// data. In the end, each player must have exactly the balances that they were told.
 /// </summary>
 static class MonthCommand
 {
@@ -56,7 +56,7 @@ static class MonthCommand
             return new PlayerProcess(i, Start(Path.Combine(folder.FullName, i.ToString()), how), ends)
             {
                 Matches = matchesADay,
-                // Comes back after a week.
+                // Some players stay away for a week.
                 LeavesOn = random.Next(StaysAwayOneIn) == 0 && days > Week ? random.Next(1, days - Week + 1) : days
             };
         }).ToArray();
@@ -95,7 +95,7 @@ static class MonthCommand
         return MonthTables.Print(reports, days, post.MailCount) ? 0 : 1;
     }
 
-    /// <summary>Lets neighbours go into their first match together, on two days out of five.</summary>
+    /// <summary>Lets pairs of players play their first match of the day together, on two days out of five.</summary>
     static void Pair(PlayerProcess[] players, int day)
     {
         foreach (var player in players)
@@ -118,8 +118,8 @@ static class MonthCommand
             RedirectStandardInput = true, RedirectStandardOutput = true
         };
         start.Environment["XDG_CONFIG_HOME"] = home;
-        // There are many processes, and each runs all kinds of code, but rarely. They compile everything only once, and
-        // go to sleep quickly.
+        // There are many processes, and each runs most of its code only a few times. To save CPU time, they compile
+        // code only once, and idle threads go to sleep at once.
         foreach (string name in (string[])["TieredPGO", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"])
             start.Environment["DOTNET_" + name] = "0";
         return Process.Start(start)!;

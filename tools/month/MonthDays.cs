@@ -3,8 +3,9 @@ using System.Diagnostics;
 namespace Velmora.Tools;
 
 /// <summary>
-/// When players are there. Most days begin at noon. Every third day begins so late that it ends during a match. In the
-/// middle of the month, a season ends in the same way. Such matches last until the day or season is over.
+/// The simulated times at which players are online. Most days begin at noon. Every third day begins so late that it
+/// ends during a match. In the middle of the month, a season ends during a match, too. These matches last until the day
+/// or the season is over.
 /// </summary>
 sealed class MonthDays
 {

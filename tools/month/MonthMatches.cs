@@ -65,7 +65,7 @@ sealed partial class MonthPlayer
             report.Lost.Add($"day {clock.Days + 1}: {exception.Message}");
             string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current);
             GameManager.Leave(app);
-            // The server has settled it without the player.
+            // The server may have settled the match without the player.
             if (match != "" && await Store.EndMatch(match) is { } done) AddGains(done.Result);
             return false;
         }

@@ -2,8 +2,8 @@ using Velmora.Client.Gallery;
 
 namespace Velmora.Tools;
 
-// Compares what the player's screens show with the server's data. Another client that has just started knows only these
-// data, and must show the same numbers. Screens and numbers are found automatically.
+// Compares what the player's screens show with the server's data. A second client, which has just started, knows only
+// the server's data, and must show the same numbers. Screens and numbers are found automatically.
 sealed partial class MonthPlayer
 {
     /// <summary>Each time, the player looks at a different sixth of all screens.</summary>
@@ -24,7 +24,7 @@ sealed partial class MonthPlayer
             report.Errors.Add($"day {report.Days}, after {lastAction}: {place} shows \"{mine}\" instead of "
                 + $"\"{theirs}\"");
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
-        await tally.Follow(Currency.Diamonds);                           // a bowl has yielded some in the meantime
+        await tally.Follow(Currency.Diamonds);                           // cat food yields diamonds all the time
     }
 
     Task<Dictionary<string, string>> ReadAnew(string[] pages)

@@ -67,7 +67,9 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         return 0;
     });
 
-    /// <summary>Reads the next instruction of the main process. If that has ended, this process ends, too.</summary>
+    /// <summary>
+    /// Reads the next instruction of the main process. If the main process has ended, this process ends, too.
+    /// </summary>
     static async Task<string> ReadLine()
     {
         if (await Task.Run(Console.ReadLine) is { } line) return line;
@@ -98,7 +100,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         return luck == 1 ? throw new IOException("the response was lost") : response;
     }
 
-    /// <summary>Tries until it succeeds, because the server may be restarting.</summary>
+    /// <summary>Tries to sign in until it succeeds, because the server may be restarting.</summary>
     async Task SignIn()
     {
         while (!await login.TryAgain()) await Task.Delay(500);

@@ -33,7 +33,7 @@ sealed class MonthReport
 
     // ---- other players
 
-    /// <summary>Number of matches, and of human players in them, counted each time.</summary>
+    /// <summary>Number of matches, and sum of the other players in each of them, without bots.</summary>
     public int Played { get; set; }
     public int Met { get; set; }
 

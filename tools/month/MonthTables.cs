@@ -1,6 +1,6 @@
 namespace Velmora.Tools;
 
-/// <summary>Prints what players have got in a month, and whether all data are right.</summary>
+/// <summary>Prints what players have got in a month, and whether all balances and messages are right.</summary>
 static class MonthTables
 {
     /// <param name="letters">number of mails that each player was sent</param>

@@ -30,7 +30,7 @@ sealed partial class MonthPlayer
         await Outbox.Instance.Deliver();
     }
 
-    /// <summary>Notes the messages of the day that the player's client knows.</summary>
+    /// <summary>Adds the messages that the player's client knows to the report.</summary>
     async Task Read()
     {
         foreach (string friend in Chat.messageRecordings.Keys.ToArray()) await Chat.OnRead(friend);

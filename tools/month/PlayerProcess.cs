@@ -4,8 +4,8 @@ using System.Text.Json;
 namespace Velmora.Tools;
 
 /// <summary>
-/// The process of a player in <c>velmora month</c>, as the main process sees it. The two exchange lines of text about
-/// what comes next.
+/// The process of a player in <c>velmora month</c>, as the main process sees it. The two processes exchange lines of
+/// text about what the player does next.
 /// </summary>
 sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
 {
@@ -46,14 +46,14 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
         else if (Leader != null) role = MonthPlayer.FollowsWord;
         SendLine($"{day} {role}");
         await WaitForLine(MonthPlayer.DoneMark, others);
-        if (!hasInvited) Invite("");            // the friend mustn't wait any longer
+        if (!hasInvited) Invite("");            // ends the friend's wait for an invitation
     }
 
     public async Task<MonthReport> Close()
     {
         SendLine(MonthPlayer.EndWord);
         var report = JsonSerializer.Deserialize<MonthReport>(await WaitForLine(MonthPlayer.ReportMark, []))!;
-        await program.WaitForExitAsync();           // until then, it writes to its folder
+        await program.WaitForExitAsync();           // the process writes to its folder until it ends
         return report;
     }
 
@@ -84,7 +84,7 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
         Follower?.SendLine(room);
     }
 
-    /// <summary>Lets the players begin as soon as all who play another match today are ready.</summary>
+    /// <summary>Starts the next match as soon as all players who have another match today are ready.</summary>
     void Gather(PlayerProcess[] others)
     {
         lock (others)

@@ -4,8 +4,8 @@ using System.Net.Sockets;
 namespace Velmora.Tools;
 
 /// <summary>
-/// A proxy between a player and the server that can break the connection. It either falls silent,
-/// or closes all connections and rejects new ones for a while.
+/// A proxy between a player and the server that can break the connection. For a while, it either forwards nothing, or
+/// closes all connections and rejects new ones.
 /// </summary>
 sealed class BreakableProxy : IDisposable
 {

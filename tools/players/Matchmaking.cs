@@ -12,10 +12,12 @@ namespace Velmora.Tools;
 // hero.
 sealed partial class PlayerWithoutWindow
 {
-    /// <summary>The order in which the teams choose heroes: by step, a digit for each choosing player's team.</summary>
+    /// <summary>For each step of hero selection, the teams of the players who choose then, as digits.</summary>
     readonly SortedDictionary<int, string> choosingTeams = [];
 
-    /// <summary>Whether the friends have searched before. Then the leader waits only for those who return.</summary>
+    /// <summary>
+    /// Whether the friends have searched before. The leader doesn't wait for friends who haven't returned from a match.
+    /// </summary>
     bool haveGathered;
 
     GamePlayStatus Status => session!.Verified.Global.Status;
@@ -27,8 +29,8 @@ sealed partial class PlayerWithoutWindow
         .Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
 
     /// <summary>
-    /// Waits for a match, wherever the player is, and whatever fails on the way. The leader of friends continues as
-    /// soon as all are in the room.
+    /// Goes from wherever the player is into a match. If something fails on the way, the player tries again. A player
+    /// who leads friends starts the search as soon as all friends are in the room.
     /// </summary>
     async Task FindMatch()
     {
@@ -57,7 +59,7 @@ sealed partial class PlayerWithoutWindow
 
         static async Task Invite(string friend)
         {
-            // The other request makes sure that the server has received the invitation, even if the connection breaks
+            // The second request makes sure that the server has received the invitation, even if the connection breaks
             // right now.
             while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
                 || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null)
@@ -149,8 +151,8 @@ sealed partial class PlayerWithoutWindow
     }
 
     /// <summary>
-    /// Tries heroes until the match gives the player one, then locks it; where the teams choose in turns, when it is
-    /// the player's turn. At first all want the same one.
+    /// Tries heroes until the match gives the player one, and then locks it. If the teams choose in turns, the player
+    /// waits for their turn. At first, all players try the same hero.
     /// </summary>
     async Task Pick()
     {
@@ -167,11 +169,11 @@ sealed partial class PlayerWithoutWindow
             {
                 Lobby.Records!.Choose(wanted, isLock: mine >= 0);
                 await WaitUntil(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby,
-                    "an answer of the match");
+                    "a response from the match");
             }
             hero = chance.Next(GameData.Heroes.Length);
         }
-        if (OwnRecord is not { Lock: true, HeroIndex: >= 0 and var chosen }) Print("couldn't lock his hero");
+        if (OwnRecord is not { Lock: true, HeroIndex: >= 0 and var chosen }) Print("couldn't lock a hero");
         else if (!session.Verified.Config.IsClone) Print($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
     }
 

@@ -52,7 +52,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     /// <summary>Seconds of play after which the player wants to surrender; 0 for never.</summary>
     public int Seconds { get; init; }
 
-    /// <summary>Time after which the player gives up a search, or anything else.</summary>
+    /// <summary>Time after which the player gives up waiting, such as for a match.</summary>
     public TimeSpan Patience { get; init; } = TimeSpan.FromMinutes(3);
 
     /// <summary>Numbers of the heroes that the player can choose; null for all.</summary>
@@ -60,7 +60,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 
     /// <summary>
     /// Plays the match with this ID to its end in place of the player, and returns the last frame. Null if the player
-    /// fights.
+    /// plays the match themselves.
     /// </summary>
     public Func<string, Session, Task<Frame>>? Substitute { get; init; }
 
@@ -82,7 +82,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         Cloud.Open(servers, Task.CompletedTask);
         GameScene.Next = static () => new Menu();
         var entering = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
-        app.Scheduler.Every(this, 1, app.Preferences.Save);        // the window does the same
+        app.Scheduler.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = RunUpdates();
         if (!await entering)
         {

@@ -17,7 +17,7 @@ static class PlayersCommand
 {
     const int MaxPlayers = 60, PlayedBefore = 10;
 
-    /// <summary>The final checksum of each match. All of its players must have the same.</summary>
+    /// <summary>The final checksum of each match, which must be the same for all players of the match.</summary>
     static readonly ConcurrentDictionary<string, string> ends = [];
     static bool hasErrors;
 
@@ -28,7 +28,7 @@ static class PlayersCommand
     static readonly ConcurrentDictionary<int, string> heroes = [];
     static string killedAt = PlayerWithoutWindow.PlayMark;
 
-    /// <summary>The player whose connection breaks, and where the player is then.</summary>
+    /// <summary>Whose connection breaks, at which place, and the action that breaks it.</summary>
     static (int Number, PlayerPlace Place, Func<Task> Break)? cut;
 
     /// <summary>The matches that each player has finished.</summary>
@@ -111,7 +111,7 @@ static class PlayersCommand
             if (own != null)
             {
                 await Compare();
-                await own.DisposeAsync();          // it writes to the database until then
+                await own.DisposeAsync();          // the server writes to the database until then
                 foreach (string error in await Audit.Check(setup.Database))
                 {
                     hasErrors = true;

@@ -10,14 +10,15 @@ namespace Velmora.Tools.Sound;
 sealed record Speaker(string Voice, double Small, int Pitch, int Range, int Speed, double Twin, double Room);
 
 /// <summary>
-/// A line of the announcer. A speech synthesizer speaks it slowly and in a low voice; playing it faster makes the
-/// speaker sound small. A second voice slightly behind, a bell and the echo of a hall make the announcer pompous.
+/// A line of the announcer. A speech synthesizer speaks it slowly and in a low voice. Playing the recording faster
+/// makes the speaker sound small. A second voice slightly behind, a bell and the echo of a hall make the announcer
+/// pompous.
 /// </summary>
 sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Sign, double Level)
 {
     /// <summary>
     /// Reads lines of the forms "speaker folder voice …", "sign name layers" and "name sign | text | text", with one
-    /// text for each speaker.
+    /// text for each speaker. A sign is the short sound before the speech.
     /// </summary>
     public static List<AnnouncerLine> Read(string file)
     {

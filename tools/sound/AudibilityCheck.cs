@@ -25,8 +25,8 @@ sealed class AudibilityCheck : IDisposable
     const double MinDifference = 6;
 
     /// <summary>
-    /// The important sounds, and those that they are compared with. Sounds of the player's own hero and of damage to
-    /// it aren't compared with each other, because they often come together.
+    /// The important sounds, and the sounds that must be quieter. The sounds of the player's hero and those of damage
+    /// to that hero aren't compared with each other, because they often come together.
     /// </summary>
     static readonly (SoundKind Kind, string Name, SoundKind[] Others)[] important =
     [
@@ -72,7 +72,7 @@ sealed class AudibilityCheck : IDisposable
         // all sounds are loaded first, because here time runs faster than files are read
         var files = Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories);
         app.Sound.Prepare(files.Select(NameOf)).Wait();
-        app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));      // no side of new players
+        app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
         app.Sound.Listener = OnVoiceChanged;
         while (picture < end && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)

@@ -5,7 +5,7 @@ namespace Velmora.Tools.Sound;
 /// <summary>A sound of a recipe file: its name and folder, its loudness, and how it is made.</summary>
 sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers, string Where)
 {
-    /// <summary>Loudness of heroes' sounds: frequent ones are quieter. Others get a value in between.</summary>
+    /// <summary>Loudness of a hero's sounds. Frequent ones are quieter. All others get that of their group.</summary>
     static readonly Dictionary<string, double> heroLevels = new()
     {
         ["attack"] = -26, ["attack_strengthen"] = -25, ["skill_1"] = -23, ["skill_2"] = -23, ["skill_3"] = -21,

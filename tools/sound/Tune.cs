@@ -22,7 +22,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
     {
         var bar = 240 / Sheet.Tempo;
         var loop = (int)Math.Round(Sheet.Bars * bar * Audio.Rate);
-        // Played twice. The second round is kept, because it includes what still sounds from the first one.
+        // The tune is played twice. Only the second round is kept, because the end of the first one fades into it.
         var mix = new[] { new double[2 * loop], new double[2 * loop] };
         var send = new[] { new double[2 * loop], new double[2 * loop] };
         var parts = Sheet.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With);
@@ -36,7 +36,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
             var index = 0;
             foreach (var n in part)
             {
-                // swing: eighths off the beat come late
+                // swing: eighths off the beat are delayed
                 var step = n.Step;
                 if (Math.Floor(n.Step) % 2 == 1) step += (Sheet.Swing - .5) * 2 * (1 - n.Step % 1);
                 else if (n.Step % 2 < 1) step += n.Step % 1 * (Sheet.Swing - .5) * 2;

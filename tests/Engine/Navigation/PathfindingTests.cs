@@ -39,7 +39,7 @@ public class PathfindingTests
         }
         Assert.True(legs.HasArrived);
         Assert.Equal(2, legs.Corners);
-        Assert.InRange(highest.ToDouble(), 6.9, 7.3);      // no further up than the corner
+        Assert.InRange(highest.ToDouble(), 6.9, 7.3);      // just above the wall's upper corners
     }
 
     [Fact]

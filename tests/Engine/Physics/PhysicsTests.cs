@@ -27,7 +27,7 @@ public class PhysicsTests
             frame.Get<Transform2D>(walker).Position.X = x;
             frame.Step(input, verified: true);
         }
-        // Both sides are reported, even if only one of them has asked for reports.
+        // Each contact is reported for both bodies, even if only one of them has asked for reports.
         string pair = $"{area.Index}-{walker.Index}", back = $"{walker.Index}-{area.Index}";
         Assert.Equal(
         [
@@ -106,8 +106,8 @@ public class PhysicsTests
 
     [Theory]
     [InlineData(10, 4)]     // in the middle of the wall
-    [InlineData(9.1, 2)]    // just inside it
-    [InlineData(10, -3)]    // beyond the edge
+    [InlineData(9.1, 2)]    // just inside the wall
+    [InlineData(10, -3)]    // outside the map
     public void Physics_search_from_inside_a_wall_points_to_the_way_out(double x, double y)
     {
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();

@@ -2,7 +2,7 @@ using Velmora.Engine.Tests.Toy;
 
 namespace Velmora.Engine.Tests.Sessions;
 
-/// <summary>All clients have the same match, whatever the network does.</summary>
+/// <summary>All clients must simulate the same match, however bad the network is.</summary>
 public class RollbackTests
 {
     const int Ticks = 20_000;
@@ -76,8 +76,8 @@ public class RollbackTests
     }
 
     /// <summary>
-    /// New input belongs to the first tick of a rendered frame, which is also the first one to be late. Now and then,
-    /// the client's machine freezes.
+    /// At a low frame rate, each rendered frame covers several ticks. New input belongs to the first of these ticks,
+    /// and must reach the relay before that tick closes. Sometimes the client's machine freezes.
     /// </summary>
     [Theory]
     [InlineData(1, 1, 0.0)]
@@ -85,7 +85,7 @@ public class RollbackTests
     [InlineData(4, 12, 0.03)]
     public void Player_input_arrives_in_time_at_a_low_frame_rate(int fewest, int max, double delay)
     {
-        const int Pause = 200, Stall = 100, Absent = 60;       // rendered frames between two freezes; ticks; ticks
+        const int Pause = 200, Stall = 100, Absent = 60;
         var relay = new Relay(new ToyWorld());
         var random = new Random(4);
         UInt128 press = 0;
@@ -155,8 +155,8 @@ public class RollbackTests
     }
 
     /// <summary>
-    /// Inputs are sent ahead of their ticks, but commands aren't. Still, a command must not come before the inputs that
-    /// preceded it, and the player has to see its effect at once.
+    /// Clients send inputs ahead of their ticks, but not commands. A command must not overtake earlier inputs, and the
+    /// player must see the effect of the command at once.
     /// </summary>
     [Theory]
     [InlineData(0.0)]
@@ -201,7 +201,7 @@ public class RollbackTests
         Assert.InRange(foreseen, Presses * .9, Presses);
     }
 
-    /// <summary>New input is sent in three packets in a row. If it stays the same, there are fewer packets.</summary>
+    /// <summary>Clients repeat new input because packets can get lost.</summary>
     [Fact]
     public void Client_sends_new_input_three_times_and_few_packets_without_any()
     {
@@ -256,7 +256,7 @@ public class RollbackTests
     }
 
     /// <summary>
-    /// Clients that catch up, and replays that jump ahead, get all lasting events, but not the others.
+    /// Clients that catch up and replays that jump ahead skip most events, but must deliver all lasting ones.
     /// </summary>
     [Theory]
     [InlineData(true)]
@@ -281,7 +281,7 @@ public class RollbackTests
             replay.JumpTo(0.5);
             for (int i = 0; i < 10 && replay.Progress < 0.5; i++) replay.Update(0);
             Assert.Equal((past / 2, past / 2, 0), (counted, late, born));
-            replay.JumpTo(0.1);                     // it can't jump back
+            replay.JumpTo(0.1);                     // replays can't jump back
             replay.Update(0.1);
             Assert.Equal(past / 2 + 6, replay.Verified.Tick);
             replay.JumpTo(1);

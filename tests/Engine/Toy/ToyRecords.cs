@@ -19,7 +19,7 @@ public partial struct ToyGlobals
 [Component(1)]
 public partial struct Critter
 {
-    /// <summary>The slot of the player who controls it; -1: none.</summary>
+    /// <summary>Slot of the player who controls the critter; -1 for none.</summary>
     public int Slot;
 
     /// <summary>In seconds.</summary>
@@ -28,7 +28,7 @@ public partial struct Critter
     /// <summary>In units per second.</summary>
     public FpVec2 Speed;
 
-    /// <summary>The ticks in which it touched others.</summary>
+    /// <summary>The ticks in which the critter touched others.</summary>
     public ListOf<int> Met;
 }
 

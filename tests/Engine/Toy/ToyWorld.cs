@@ -144,7 +144,8 @@ public sealed class ToyWorld : GameRules
     }
 
     /// <summary>
-    /// Counts in verified ticks only. Every hundred ticks, it disables the other systems for one tick.
+    /// Reports the number of living critters in each verified tick. Every hundred ticks, it disables the group of the
+    /// other systems for one tick.
     /// </summary>
     sealed class Census : GameSystem
     {

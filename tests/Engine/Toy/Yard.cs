@@ -3,7 +3,8 @@ using System.Runtime.CompilerServices;
 namespace Velmora.Engine.Tests.Toy;
 
 /// <summary>
-/// An empty yard of 20 by 10 units, to which tests add bodies. A wall across it leaves a gap at the upper end.
+/// An empty yard of 20 by 10 units, to which tests add bodies. A wall in the middle separates the left half from the
+/// right one. Paths lead around the upper end of the wall.
 /// </summary>
 public sealed class Yard(params GameSystem[] systems) : GameRules
 {

@@ -87,9 +87,9 @@ public sealed class ControlTests : IDisposable
     }
 
     [Theory]
-    [InlineData(16, 1000, 8, 0, 300)]                   // as in the table
+    [InlineData(16, 1000, 8, 0, 300)]                   // positions as in the screen's table
     [InlineData(16, 1360, 6, 80, 400)]                  // larger, and centred
-    [InlineData(80, 1360, 8, 0, 300)]                   // it has to scroll anyway
+    [InlineData(80, 1360, 8, 0, 300)]                   // has to scroll in a tall window, too
     public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int inLine, float top,
         float pitch)
     {

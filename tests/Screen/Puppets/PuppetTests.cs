@@ -128,7 +128,7 @@ public sealed class PuppetTests : IDisposable
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"),
             Path.Combine(folder.FullName, "puppets", "cat_1.svg"));
         Assert.True(files.Get("puppets/cat_1").Has("attack"));
-        for (int start = 0; start < 2; start++)                           // parsed first, then read from the kept file
+        for (int start = 0; start < 2; start++)                           // first parsed, then read from the cache
         {
             var again = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
             Assert.Equal("#ff3c93ff", Middle(again.ReadParts("puppets/cat").Parts[0]));

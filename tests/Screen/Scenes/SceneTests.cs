@@ -59,7 +59,7 @@ public sealed class SceneTests : IDisposable
         var scenes = test.App.Scenes;
         scenes.Load(new LoggingScene(steps, "menu"));
         scenes.Add(new LoggingScene(steps, "match", () => scenes.Load(new LoggingScene(steps, "result"))));
-        // The scene is requested during an update and loaded after it. It is updated once before it is drawn.
+        // The result scene is requested during an update, loaded after it, and updated before it is first drawn.
         test.Run(.01f);
         Assert.Equal(
         [

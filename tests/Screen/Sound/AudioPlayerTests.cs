@@ -76,7 +76,7 @@ public sealed class AudioPlayerTests : IDisposable
         Assert.Null(speaker.Play("b"));                                     // in the same frame
         speaker.Update(.02f);
         Assert.Null(speaker.Play("b"));
-        var other = new AudioSource(speaker) { Clip = "b" };                // the same applies to other sources
+        var other = new AudioSource(speaker) { Clip = "b" };                // not even from another source
         other.Play();
         Assert.True(first.IsPlaying && !other.IsPlaying);
     }
@@ -144,7 +144,7 @@ public sealed class AudioPlayerTests : IDisposable
         double Heard()
         {
             var sound = new float[800];
-            late.Update(2);                                                 // long enough for the next search
+            late.Update(2);                                                 // time enough to search for a device
             Wait.BlockUntil(() =>
             {
                 late.Update(0);

@@ -62,7 +62,7 @@ public sealed class AbilityTests
     [Theory]
     [InlineData(0, true, true)]
     [InlineData(0, false, false)]
-    [InlineData(2, false, true)]   // locked by its portrait
+    [InlineData(2, false, true)]   // the player has tapped the enemy's portrait
     public void Basic_attack_gives_up_a_target_that_hides_or_escapes(byte locked, bool hides, bool isAnotherNear)
     {
         using var timeline = new Timeline(7);
@@ -164,7 +164,7 @@ public sealed class AbilityTests
         bool isStrengthened = chosenBefore == AbilityType.Attack;
         for (int tick = 0; tick < 240; tick++)
         {
-            // One form receives the player's order, then the other attacks on its own.
+            // First, one form receives the player's order. Then the other form attacks without an order.
             int modifier = isStrengthened == tick < 60 ? 1 : 0;
             timeline.Arena.Unit(timeline.Hero).BaseStats.StrengthenAttack.Modifier = modifier;
             timeline.Arena[0] = tick == 5 ? new() { skillId = 4 } : default;

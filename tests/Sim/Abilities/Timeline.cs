@@ -35,7 +35,7 @@ public sealed unsafe class Timeline : IDisposable
     /// <summary>The log, as "tick event; …". Ticks count from the start of the timeline.</summary>
     public override string ToString() => string.Join("; ", lines);
 
-    /// <summary>A skill object that hits its target at once.</summary>
+    /// <summary>Defines a skill object that hits its target at once.</summary>
     public AssetRef<EntityPrototype> AddBlow(string name, int damage) => prototypes.Add(name, $$"""
         { "Transform2D": {}, "ItemData": {
           "BehaviorData": [
@@ -44,7 +44,7 @@ public sealed unsafe class Timeline : IDisposable
           "Active": [{ "STATS": { "Value": {{-damage}} } }] } }
         """);
 
-    /// <summary>A skill object that stays for ten seconds.</summary>
+    /// <summary>Defines a skill object that stays for ten seconds.</summary>
     public AssetRef<EntityPrototype> AddGlow() => prototypes.Add("glow", """
         { "Transform2D": {}, "ItemData": { "BehaviorData": [{ "TIMEDDESTROY": { "Timeout": 10 } }] } }
         """);

@@ -32,12 +32,12 @@ public sealed class ActionTests : BotTestBase
         Frame.Get<Transform2D>(other).Position = new(0, 9);
         Arena.Run();
         new Gank().Update(Frame, hero);
-        // Too far away to attack, so the bot walks up.
+        // The other enemy is too far away to attack, so the bot walks towards it.
         Assert.Equal((0, 1), (Input(hero).skillId, Input(hero).Direction));
         Assert.Equal(prey, HFSM.GetEntity(Frame, hero, "Target"));
     }
 
-    /// <summary>Otherwise the bot would run back and forth between the two.</summary>
+    /// <summary>A bot that keeps changing its target would run back and forth between two buildings.</summary>
     [Fact]
     public void Bots_attack_the_nearest_building()
     {
@@ -50,7 +50,7 @@ public sealed class ActionTests : BotTestBase
         Assert.Equal(Right, Input(hero).Direction);
     }
 
-    /// <summary>Otherwise the bot would try an unsuitable skill again and again, and hardly get away.</summary>
+    /// <summary>A bot that keeps trying an unsuitable skill would hardly get away.</summary>
     [Fact]
     public unsafe void Bots_only_flee_with_a_skill_that_moves_them_away_now()
     {
@@ -61,7 +61,7 @@ public sealed class ActionTests : BotTestBase
             (true, AbilityState.Ready, false, new() { IsSnap = true }),
             (true, AbilityState.Ready, true, default), (false, AbilityState.Ready, false, default),
             (false, AbilityState.Ready, false, new() { Direction = new(4, 0) }),    // left over from a dash at a target
-            (false, AbilityState.Cooldown, true, default),                          // the skill's object still exists
+            (false, AbilityState.Cooldown, true, default),          // not ready, because the skill's object exists
         })
         {
             ref var skill = ref Skill(hero, AbilityType.Skill_1, 6);

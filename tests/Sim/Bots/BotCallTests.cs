@@ -8,7 +8,9 @@ public sealed class BotCallTests
     /// <summary>The bots' own half of the map. Without minions they don't walk under enemy towers.</summary>
     const int Left = -75, Middle = -10, Bottom = -3, Top = 13;
 
-    /// <summary>Distance within which a bot has arrived. The last one stands behind the others.</summary>
+    /// <summary>
+    /// Distance within which a bot has arrived. It leaves room for the last bot, which stands behind the others.
+    /// </summary>
     const int There = 4;
 
     /// <summary>
@@ -24,7 +26,7 @@ public sealed class BotCallTests
         var absent = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++)
             absent.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        // Until all gates are open.
+        // The test begins when all gates are open.
         while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime + 3)
             begun.Step(absent, verified: true);
 

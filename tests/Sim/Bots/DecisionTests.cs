@@ -25,7 +25,7 @@ public sealed class DecisionTests : BotTestBase
     [InlineData(0.15, 0, 1, false)]
     [InlineData(0.15, 900, 1, false)]
     [InlineData(0.15, 900, 2, true)]
-    [InlineData(0.15, 50, 2, false)]   // both weaker than the bot
+    [InlineData(0.15, 50, 2, false)]   // both enemies are weaker than the bot
     [InlineData(0.25, 900, 2, false)]
     [InlineData(0.02, 0, 0, true)]
     public void Hurt_bots_retreat_from_two_enemies_with_more_health(double health, int theirs, int opponents,
@@ -95,9 +95,9 @@ public sealed class DecisionTests : BotTestBase
     [Theory]
     [InlineData(true, 1, 1)]
     [InlineData(false, 1, 0.5)]           // the player wins without help
-    [InlineData(false, 0.3, 1, 1)]        // even with help they lose against two
-    [InlineData(false, 1, 1, 0, 2)]       // seconds since the last hit
-    [InlineData(false, 1, 1, 0, 0, true)] // not a player
+    [InlineData(false, 0.3, 1, 1)]        // even with help, the player loses against two enemies
+    [InlineData(false, 1, 1, 0, 2)]       // nobody has hit the player for two seconds
+    [InlineData(false, 1, 1, 0, 0, true)] // a bot controls the hero in need
     public void Bots_help_a_player_if_that_can_turn_the_fight(
         bool isHelped, double health, double theirs, int more = 0, int calm = 0, bool isBot = false)
     {

@@ -5,6 +5,7 @@ namespace Velmora.Sim.Tests;
 
 public sealed class TakeOverTests
 {
+    // the first three in seconds of play
     const int Away = 60, Back = 90, End = 100, Rate = 60;
 
     /// <summary>Two players and four bots on a relay. One of the players is away for half a minute.</summary>

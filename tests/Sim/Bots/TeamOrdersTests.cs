@@ -64,13 +64,13 @@ public sealed class TeamOrdersTests : BotTestBase
         Skill(hero, AbilityType.Skill_1, 6).TimeControl.Time = 5;
         Assert.Equal(300, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
         Frame.Get<PlayerData>(hero).Info = default;
-        // A hero that isn't in the table.
+        // Heroes that aren't in the table have default values.
         Assert.Equal(450, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
     }
 
     [Theory]
     [InlineData(900, 2000, false, false, true)]
-    [InlineData(900, 3000, false, false, false)]    // almost destroyed, so there is no warning
+    [InlineData(900, 3000, false, false, false)]    // the tower has less than a third of the hero's health
     [InlineData(900, 2000, true, false, false)]     // minions take the tower's shots
     [InlineData(900, 2000, true, true, true)]       // the tower aims at the hero nevertheless
     public void Bots_leave_the_range_of_a_tower_without_minions_to_cover_them(

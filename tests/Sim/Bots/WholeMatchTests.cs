@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests;
 [Trait("Long", "")]
 public sealed class WholeMatchTests
 {
-    /// <summary>Must hold however heroes and bots are tuned. `velmora balance` watches many more matches.</summary>
+    /// <summary>This must hold however heroes and bots are tuned. `velmora balance` plays many more matches.</summary>
     [Fact]
     public void Bots_finish_a_match_and_none_of_them_idles()
     {
@@ -53,8 +53,8 @@ public sealed class WholeMatchTests
     }
 
     /// <summary>
-    /// Settings that matches change, too, as their own comments say: they count down, grow with a level or are
-    /// replaced.
+    /// Settings that may change during a match, as the comments of these fields say: they count down, grow with a level
+    /// or are replaced.
     /// </summary>
     static readonly string[] changedByMatches =
     [

@@ -3,8 +3,8 @@ namespace Velmora.Sim.Tests;
 public sealed class AnnouncerTextTests
 {
     /// <summary>
-    /// Players without sound read what the others hear. The notes of these texts say "announcer" and the name of the
-    /// sound.
+    /// The announcer's lines are also shown as text, for players without sound. The notes of these texts say
+    /// "announcer" and the name of the sound.
     /// </summary>
     [Fact]
     public void Announcer_texts_match_the_spoken_words()
@@ -20,7 +20,7 @@ public sealed class AnnouncerTextTests
         Assert.NotEmpty(written);
         Assert.All(written, row =>
         {
-            var line = spoken["announce_" + row[^1][note.Length..]];   // at the end of a match the announcer says more
+            var line = spoken["announce_" + row[^1][note.Length..]];   // some spoken lines are longer
             Assert.StartsWith(row[0], line.Chinese);
             Assert.StartsWith(row[2], line.English);
         });

@@ -18,7 +18,7 @@ public sealed class ControlTests : SkillObjectTestBase
     }
 
     [Theory]
-    [InlineData(5, -20, 0.55, true)]   // half a second up and down, plus the ticks around it
+    [InlineData(5, -20, 0.55, true)]   // half a second up and down, and a few ticks more
     [InlineData(0, -20, 0.05, true)]
     [InlineData(5, 0, 0.05, false)]   // without gravity nobody would land
     [InlineData(5, 20, 0.05, false)]
@@ -55,7 +55,7 @@ public sealed class ControlTests : SkillObjectTestBase
         new PlayerStateEffect { State = PlayerState.Unmovable, PlayerStateTime = 1 }.Apply(Frame, Opponent);
         Assert.Equal(!fromMagic, Victim.PlayerState == PlayerState.Unmovable);
         Victim.Free();
-        (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);   // the dash is still running
+        (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);   // the caster is dashing
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
         Victim.Free();

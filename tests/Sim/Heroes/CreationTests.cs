@@ -71,7 +71,7 @@ public sealed class CreationTests : IDisposable
         EntityRef second = HeroMovementSystem.GetHeroEntity(arena.Frame, 1);
         Assert.Equal(new string('x', 31), arena.Frame.Get<PlayerData>(first).Nickname.ToString());
 
-        arena.Hit(second, first, 5000);   // this team has no score of its own
+        arena.Hit(second, first, 5000);   // team 7 has no score
         arena.Hit(first, second, 5000);
         arena.Run();
         Assert.Equal(2, arena.Frame.Global.TeamScores[0].HeroKills + arena.Frame.Global.TeamScores[1].HeroKills);

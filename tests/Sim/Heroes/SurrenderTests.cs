@@ -21,7 +21,7 @@ public sealed class SurrenderTests : IDisposable
     {
         foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
         var palace = arena.Tower(0, 20, isBase: true);
-        Vote(0, begin: true);   // in the very first tick of play: the voters must have been counted already
+        Vote(0, begin: true);   // in the first tick of play, when the voters have just been counted
         Vote(2, agree: true);
         Assert.False(IsOver);
         Vote(4, agree: isLastInFavour, refuse: !isLastInFavour);

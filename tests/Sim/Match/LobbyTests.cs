@@ -120,7 +120,7 @@ public class LobbyTests
         Assert.Equal((GamePlayStatus.Game, 6), (lobby.Global.Status, lobby.Global.ActivePlayerCount));
     }
 
-    /// <summary>The number of players isn't the number of heroes.</summary>
+    /// <summary>Both teams must be complete even if fewer players than seats are expected.</summary>
     [Theory]
     [InlineData(MatchModeType.Practice, 1, 3)]
     [InlineData(MatchModeType.AIMatching, 3, 3)]
@@ -180,8 +180,8 @@ public class LobbyTests
         RecordTurn();
         Choose(5, 7);   // out of turn
         lobby.Send(2, Player(0, 7)).Run(0.1);   // doesn't reserve the hero either
-        lobby.Send(0, Player(0)).Run(0.1);   // a record without the turn doesn't end it
-        lobby.Send(1, Player(1));   // nor if the turn begins in that tick
+        lobby.Send(0, Player(0)).Run(0.1);   // a record without a hero doesn't end the turn
+        lobby.Send(1, Player(1));   // nor if the player's turn begins in the same tick
         Choose(0, 7);
         RecordTurn();
         Choose(1, 7);   // already taken
@@ -260,7 +260,7 @@ public class LobbyTests
         }
     }
 
-    /// <summary>Clients can't end it early: one may not know of the others yet, or want to play at once.</summary>
+    /// <summary>A client can't end the selection for all: it may not know yet who else is coming.</summary>
     [Fact]
     public void Hero_selection_only_ends_early_when_all_players_have_locked_a_hero()
     {
@@ -322,7 +322,7 @@ public class LobbyTests
         var bots = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).ToArray();
         Assert.Equal(6, bots.Select(bot => bot.HeroIndex).Append(6).Distinct().Count());
         if (mode != MatchModeType.AIMatching) return;
-        // A new player still gets easy ones.
+        // A new player gets bots with easy heroes.
         Assert.All(bots[..2], bot => Assert.Contains(bot.HeroIndex, (int[])[2, 0, 3]));
         Assert.All(bots[2..], bot => Assert.Contains(bot.HeroIndex, (int[])[18, 4, 19, 12, 20]));
     }

@@ -37,7 +37,7 @@ public sealed class RecordingTests : IDisposable
     {
         var kept = content.GetSharedFiles();
         Assert.Equal(Sum(content), Sum(Content.Load(kept)));
-        // A soldier's health.
+        // Changes a soldier's health.
         kept["map/units.json"] = kept["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");
         Assert.NotEqual(Sum(content), Sum(Content.Load(kept)));
 

@@ -169,7 +169,7 @@ public class HeroWalkingTests
         }
     }
 
-    /// <summary>The hero pushes into the corner, and each wall deflects it towards the other.</summary>
+    /// <summary>The hero pushes into the corner, and each wall deflects the hero towards the other wall.</summary>
     [Theory]
     [InlineData(-35, 23)]
     [InlineData(13, 163)]
@@ -265,11 +265,11 @@ public class HeroWalkingTests
     }
 
     /// <summary>
-    /// The gate of the upper hidden path is just opening. Heroes can already get in, although no path leads there yet.
+    /// The gate of the upper hidden path is opening. Heroes can enter the path, but pathfinding doesn't use it yet.
     /// </summary>
     [Theory]
     [InlineData(-41, 5, false)]         // in a tower
-    [InlineData(-21, 10, false)]        // behind the hedge, next to that path
+    [InlineData(-21, 10, false)]        // behind the hedge, next to the hidden path
     [InlineData(-21, 12, true)]
     public void Hero_left_by_a_leap_where_nobody_can_walk_is_soon_moved_out(int x, int y, bool stays)
     {

@@ -4,6 +4,7 @@ namespace Velmora.Sim.Tests.Objects;
 
 public sealed class EmitterTests : SkillObjectTestBase
 {
+    /// <summary>Shoots a skill object that fires balls.</summary>
     EntityRef Carry(string emitter, EntityRef target = default, int slots = 1)
     {
         string slot = string.Join(", ", Enumerable.Repeat("""{ "pos": [1, 0.5] }""", slots));

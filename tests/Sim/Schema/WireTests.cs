@@ -14,7 +14,7 @@ public class WireTests
     public void Direction_is_encoded_in_one_byte(int x, int y, int code)
     {
         Assert.Equal(code, Input.ConvertDirectionSet(new(x, y)));
-        // However short the vector is.
+        // The length of the vector doesn't matter.
         Assert.Equal(code, Input.ConvertDirectionSet(new(Fp.FromRaw(x), Fp.FromRaw(y))));
         var back = Input.ConvertDirectionGet((byte)code);
         Assert.InRange(FpVec2.Distance(new(x, y), back).ToDouble(), 0, 0.006);

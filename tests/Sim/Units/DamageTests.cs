@@ -86,7 +86,7 @@ public sealed class DamageTests : IDisposable
         OpponentStats.Health.Value = 500;
         arena.Unit(opponent).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
         Assert.Equal(-100, arena.Hit(opponent, hero, 100));
-        // Credited to the healed hero.
+        // The healing is credited to the healed hero.
         Assert.Equal((100, 0), (arena.Frame.Get<Score>(opponent).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));
         Assert.Equal(100, arena.Hit(opponent, arena.Tower(0, 0, 9), 100));
     }

@@ -133,7 +133,7 @@ public sealed class WaveTests
                     && births.All(b => b.Hedgehog != entity))
                     births.Add((entity, frame.Global.GameTime));
             if (fell > 0 || frame.Global.GameTime < 60) continue;
-            Assert.Single(births);   // no other one appears while it is alive
+            Assert.Single(births);   // no other creature appears while the first is alive
             frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value = 0;
             fell = frame.Global.GameTime;
         }
@@ -141,7 +141,7 @@ public sealed class WaveTests
     }
 
     [Theory]
-    [InlineData(0, 0)]   // no tanks yet
+    [InlineData(0, 0)]   // the last wave would be tanks, which don't come so early
     [InlineData(-1, 1)]
     public void Only_lanes_skip_their_last_wave(int team, int next)
     {
