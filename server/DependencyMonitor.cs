@@ -3,10 +3,10 @@ using System.Diagnostics;
 namespace Velmora.Server;
 
 /// <summary>
-/// Something that the server depends on, such as its database, a disk, the other servers or the right time. However
-/// often it fails, the log has one entry when it stops working, with what helps, and one when it works again.
+/// Something that the server depends on, such as its database, a disk, the other servers or the right time. The log has
+/// one entry when it stops working, with advice, and one when it works again, however often it fails in between.
 /// </summary>
-/// <param name="name">Its name in the log, with its address.</param>
+/// <param name="name">The name in log entries, with the address if there is one.</param>
 sealed class DependencyMonitor(string name, ILogger log)
 {
     /// <summary>
@@ -19,9 +19,9 @@ sealed class DependencyMonitor(string name, ILogger log)
     long failedAt;
     bool isLogged;
 
-    /// <param name="reason">The cause, and what helps.</param>
+    /// <param name="reason">The cause, and advice for the operator.</param>
     /// <param name="exception">The exception, if engineers need it; null if the cause is plain.</param>
-    /// <returns>Whether it has worked until now.</returns>
+    /// <returns>True if this is the first failure since it last worked.</returns>
     public bool ReportMissing(string reason, Exception? exception = null)
     {
         bool wasThere;

@@ -3,17 +3,18 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-/// <param name="Burst">How often a caller may come without waiting after a quiet time.</param>
-/// <param name="MaxWait">Seconds. Callers who would have to wait longer are refused.</param>
+/// <param name="Burst">How many requests a caller can send at once after a quiet time.</param>
+/// <param name="MaxWait">Seconds. Callers who would have to wait longer are rejected.</param>
 readonly record struct Rate(double PerSecond, int Burst, double MaxWait = 5)
 {
     public const double Minute = 60, Hour = 60 * Minute;
 }
 
 /// <summary>
-/// Limits on what players may request and store, so that nobody can take the server away from the others. The game
-/// stays far below them. The table in README.md is generated from here. <see cref="RowPolicy"/> limits the rows of each
-/// class, and a match's relay what a seat may add to it.
+/// Limits on what players may request and store, so that nobody can block the server for other players. Normal clients
+/// stay far below them. The table in README.md is generated from here. Two other limits aren't defined here:
+/// <see cref="RowPolicy"/> limits the rows of each class, and <see cref="NetworkMatch"/> what a player may add to a
+/// match.
 /// </summary>
 static class Limits
 {
@@ -24,7 +25,7 @@ static class Limits
         new(30, 300), new(1000, 10_000));
 
     /// <summary>
-    /// Each connection has a part of its own, which is enough to sign in, whatever others send from the same IP
+    /// Each connection has its own part of this limit. That is enough to sign in, whatever others send from the same IP
     /// address.
     /// </summary>
     public static readonly RateQuota AnonymousCalls = new("requests before sign-in, per connection and not per account",
@@ -32,7 +33,7 @@ static class Limits
 
     /// <summary>
     /// Callers over these quotas go after the others, see <see cref="FairSemaphore"/>. The quota for changes is lower,
-    /// because they hold up others: a SQLite file stores one after the other.
+    /// because changes delay each other: a SQLite file stores one after the other.
     /// </summary>
     public static readonly RateQuota ReadMilliseconds = new("milliseconds of database queries", new(100, 3000),
         new(1000, 20_000)),
@@ -41,51 +42,62 @@ static class Limits
     /// <summary>At most 2 GB in an evening.</summary>
     public static readonly RateQuota KilobytesStored = new("KB stored", new(16, 4 << 10), new(100, 100 << 10));
 
-    /// <summary>Counts all data from clients. What isn't a request costs little, but is counted nowhere else.</summary>
+    /// <summary>
+    /// Counts all data from clients, including data that isn't a request and would otherwise not be counted.
+    /// </summary>
     public static readonly RateQuota KilobytesReceived = new("KB sent to the server", new(300, 4 << 10),
         new(2000, 16 << 10));
 
     /// <summary>
     /// After an update or a pause of the server, all clients reconnect at once. The server can't tell them from an
-    /// attacker who opens one connection after the other, so there must be enough for both. With
-    /// <see cref="AnonymousConnections"/> each has time to sign in before newer ones push it out.
+    /// attacker who opens one connection after the other, so the limit must allow both.
+    /// <see cref="AnonymousConnections"/> gives each connection time to sign in before newer ones push it out.
     /// </summary>
     public static readonly RateQuota NewConnections = new("connections opened", null, new(300, 2000, MaxWait: 0));
 
     /// <summary>
-    /// Further new accounts wait for their turn, see <see cref="NewAccountQueue"/>: a class of forty for two minutes.
+    /// When the quota is used up, new accounts wait for their turn, see <see cref="NewAccountQueue"/>. A school class
+    /// of forty then waits for two minutes.
     /// </summary>
     public static readonly RateQuota NewAccounts = new("new accounts", null, new(20 / Rate.Minute, 300, MaxWait: 0));
     public static readonly RateQuota SignIns = new("sign-ins, per connection and not per account", new(5, 50),
         new(10, 2000));
 
-    /// <summary>An empty room waits for its players for up to ten minutes. Each quick match begins in a room.</summary>
+    /// <summary>
+    /// Limited because an empty room is kept for up to ten minutes. Players need many rooms, because each quick match
+    /// begins in a new one.
+    /// </summary>
     public static readonly RateQuota NewRooms = new("rooms opened", new(6 / Rate.Minute, 20), new(2, 400),
         GuaranteedShare: .5);
 
     /// <summary>
-    /// A match is expensive, even if nobody plays it. Players may still try one hero after the other.
+    /// Limited because a match is expensive, even if nobody plays it. The burst lets players try one hero after the
+    /// other.
     /// </summary>
     public static readonly RateQuota NewMatches = new("matches started", new(2 / Rate.Minute, 10), new(1, 200),
         GuaranteedShare: .5);
 
     /// <summary>
-    /// A key has only six digits. Players who know it get in at the first attempt, whatever their neighbours have
-    /// tried.
+    /// Limited because a room key has only six digits. Players who know the key get in at the first attempt, whatever
+    /// others at their IP address have tried.
     /// </summary>
     public static readonly RateQuota RoomKeyAttempts = new("attempts to enter private rooms", new(6 / Rate.Minute, 50),
         new(6 / Rate.Minute, 50),
         GuaranteedShare: .002);
 
-    /// <summary>Operators choose the codes, and some choose a word.</summary>
+    /// <summary>Limited because operators choose the codes, and some choose a word that can be guessed.</summary>
     public static readonly RateQuota WrongGiftCodes = new("wrong gift codes", new(6 / Rate.Minute, 10),
         new(6 / Rate.Minute, 50));
 
-    /// <summary>Neither an account nor an IP address can use up most of what all players may write together.</summary>
+    /// <summary>
+    /// So low that neither an account nor an IP address can use up most of <see cref="MessagesPerRoom"/>.
+    /// </summary>
     public static readonly RateQuota PublicMessages = new("messages in public rooms", new(30 / Rate.Minute, 30),
         new(3, 100));
 
-    /// <summary>Messages to all players would fill the disk with what nobody reads.</summary>
+    /// <summary>
+    /// Limited because somebody could write to all players, and fill the disk with messages that nobody reads.
+    /// </summary>
     public static readonly RateQuota NewConversations = new("new conversations with players", new(6 / Rate.Minute, 50),
         new(1, 500));
 
@@ -106,8 +118,8 @@ static class Limits
     // ---- how much at a time
 
     /// <summary>
-    /// A server with too many connections fails. At the limit, the account with the most at the busiest IP address
-    /// loses its oldest one.
+    /// A server with too many connections fails. At the limit, the server looks for the busiest IP address, and for the
+    /// account with the most connections there. It closes the oldest connection of that account.
     /// </summary>
     public static readonly CapacityQuota Connections = new("open connections", 10, 0, 10_000);
 
@@ -134,7 +146,7 @@ static class Limits
 
     public static readonly CapacityQuota Seats = new("rooms with a seat for the player", 5);
 
-    /// <summary>A client sends up to two.</summary>
+    /// <summary>Clients send at most two.</summary>
     public static readonly CapacityQuota Messages = new("messages to a match per tick", 4);
 
     // ---- what all players share
@@ -145,7 +157,9 @@ static class Limits
     /// <summary>Bytes that a connection buffers before they are read. The default is a megabyte.</summary>
     public const int ReadBufferBytes = 16 << 10;
 
-    /// <summary>Bytes of a request and its response. Longer ones count for several.</summary>
+    /// <summary>
+    /// Bytes of a request and its response that count as one request. If they are longer, they count as several.
+    /// </summary>
     public const int BytesPerCall = 8 << 10;
 
     /// <summary>
@@ -157,12 +171,12 @@ static class Limits
     public static readonly Rate GuaranteedMessages = new(3 / Rate.Minute, 3);
 
     /// <summary>
-    /// Messages from strangers of which a player is notified, because they may be in a match. The others are in the
-    /// list.
+    /// How many messages from strangers cause a notification, because the player may be in a match. Clients fetch the
+    /// other messages later.
     /// </summary>
     public static readonly Rate StrangerNotifications = new(1, 20);
 
-    /// <summary>Errors usually affect everybody, again and again, so the first log entries are enough.</summary>
+    /// <summary>The same error usually occurs for many players, so the first log entries are enough.</summary>
     public static readonly Rate LogEntries = new(1, 100);
 
     /// <summary>Log entries about each thing that the server depends on, see <see cref="DependencyMonitor"/>.</summary>
@@ -172,7 +186,8 @@ static class Limits
     public static readonly Rate LogStacks = new(1 / 60.0, 1);
 
     /// <summary>
-    /// How long the response to a change is kept for repeats. A player who has paid may ask much later.
+    /// How long the response to a change is kept, in case the client repeats the request. After a payment that may
+    /// happen much later.
     /// </summary>
     public static readonly TimeSpan ResponseLifetime = TimeSpan.FromHours(1),
         PaymentResponseLifetime = TimeSpan.FromDays(30);
@@ -182,7 +197,8 @@ static class Limits
     // ---- sizes
 
     /// <summary>
-    /// Maximum bytes of a request: twice the longest row. Each connection may keep this much of an unfinished one.
+    /// Maximum bytes of a request: twice the longest row. Each connection may buffer this much of an unfinished
+    /// request.
     /// </summary>
     public const int MaxRequestBytes = 128 << 10;
 
@@ -192,15 +208,15 @@ static class Limits
     public const int MaxAnonymousRequestBytes = 48 << 10;
 
     /// <summary>
-    /// How often a server continues to read long requests before sign-in. Hardly anybody needs them, and cleaning up
-    /// the memory of thousands would delay all matches. IP addresses take turns.
+    /// How often a server continues to read long requests before sign-in. Few clients send such requests, and freeing
+    /// the memory of thousands of them would delay all matches. IP addresses take turns.
     /// </summary>
     public static readonly Rate LongAnonymousRequests = new(200, 50);
 
     /// <summary>Bytes that a notification to one player counts for, besides its length.</summary>
     public const int NotificationOverhead = 500;
 
-    // ---- rooms. Properties limits what they contain.
+    // ---- rooms. The class Properties limits their properties.
 
     /// <summary>Maximum players in a room.</summary>
     public const int MaxRoomPlayers = 20;

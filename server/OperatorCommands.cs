@@ -74,8 +74,8 @@ sealed class OperatorCommands
             () => database.RunTransaction(work => new OperatorCommands(database, work).Execute(words)),
             MaxAttempts, mayPass: IsUndone));
 
-        // With an error code, the database has undone the command. Without one, the command may have been stored, and a
-        // reward would be given twice.
+        // If the exception has an error code, the database has undone the command, so it can be repeated. Without a
+        // code, the command may have been stored, and a repeated one would give a reward twice.
         bool IsUndone(Exception exception) =>
             exception is DbException { SqlState: not null } && database.IsTransient(exception);
     }
@@ -107,8 +107,8 @@ sealed class OperatorCommands
     }
 
     /// <summary>
-    /// Returns a reward: 0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. The game couldn't hand out anything that
-    /// it doesn't know.
+    /// Returns a reward: 0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. Throws if the game has no such hero or
+    /// skin.
     /// </summary>
     static (int Kind, string Content) Gift(string reward)
     {

@@ -7,7 +7,7 @@ namespace Velmora.Server;
 /// </summary>
 static class PeriodicTask
 {
-    /// <param name="name">What the job does, as the log calls it, see <see cref="DependencyMonitor"/>.</param>
+    /// <param name="name">What the job does, for log entries, see <see cref="DependencyMonitor"/>.</param>
     public static async Task Run(Func<Task> work, TimeSpan pause, string name, TimeProvider clock, ILogger log,
         CancellationToken end)
     {
@@ -22,7 +22,7 @@ static class PeriodicTask
             catch (Exception) when (end.IsCancellationRequested) { }
             catch (DbException exception)
             {
-                // If the database is down, only that is logged.
+                // The log drops this entry if it already has one about the database.
                 log.LogWarning(exception, "{What} failed", name);
             }
             catch (Exception exception)

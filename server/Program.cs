@@ -17,12 +17,12 @@ try
     using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, End);
     using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, End);
     var start = VelmoraServer.Start(options);
-    // Stopped while it was starting, which may take forever.
+    // The operator has stopped the server before it was ready. The start may take forever.
     if (await Task.WhenAny(start, end.Task) != start) return 0;
     var server = await start;
     TaskScheduler.UnobservedTaskException += (_, lost) =>
     {
-        // The log says once that another server is gone, and not for each call to it.
+        // Another class logs once that a server is gone, so failed calls to that server aren't logged.
         if (lost.Exception.GetBaseException() is not Orleans.Runtime.SiloUnavailableException)
             server.Log.LogError(lost.Exception, "Unobserved exception in a background task");
     };

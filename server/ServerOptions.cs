@@ -10,8 +10,8 @@ public sealed record ServerOptions
     public required string Database { get; init; }
 
     /// <summary>
-    /// The folder in which running matches are saved, so that they outlive this server. Null: beside the SQLite file,
-    /// or where the server was started.
+    /// The folder in which running matches are saved, so that they can continue after a restart. If it is null, they
+    /// are saved beside the SQLite file or, with PostgreSQL, where the server was started.
     /// </summary>
     public string? Matches { get; init; }
 
@@ -39,11 +39,14 @@ public sealed record ServerOptions
     /// <summary>The folder with the game's data: heroes with their prices, ranks, rewards.</summary>
     public string? Data { get; init; }
 
-    /// <summary>Returns the same data if the program has already loaded them, as the game has.</summary>
+    /// <summary>
+    /// Returns the game's data if the program has loaded them itself, as the client does. If it is null, the server
+    /// loads them.
+    /// </summary>
     public Func<Task<Sim.Content>>? Content { get; init; }
 
     /// <summary>
-    /// The version of the program that plays matches. Only servers with the same one can continue a match.
+    /// The version of the program that plays matches. Only servers with the same version can continue a match.
     /// </summary>
     internal string Program { get; init; } = Sim.Content.CodeFingerprint;
 
@@ -62,8 +65,8 @@ public sealed record ServerOptions
     public Action<string, ulong>? OnMatchSimulated { get; init; }
 
     /// <summary>
-    /// Replaces the result of a match before it is recorded. For load tests, in which bots play for players who are
-    /// only there to be counted.
+    /// Replaces the result of a match before it is recorded. For simulated players whose heroes are played by bots, and
+    /// who would otherwise lose credit for being idle.
     /// </summary>
     public Func<MatchResult, MatchResult>? TransformResult { get; init; }
 
@@ -81,7 +84,7 @@ public sealed record ServerOptions
     /// </summary>
     public double MatchSpeed { get; init; } = 1;
 
-    /// <summary>Multiplies what players may do per second, because programs are faster than people.</summary>
+    /// <summary>Multiplies the rate limits, for tests whose programs send requests faster than people.</summary>
     public double RateLimitFactor { get; init; } = 1;
 
     /// <summary>The clock for the ticks of matches; null means <see cref="Clock"/>.</summary>
@@ -96,8 +99,9 @@ public sealed record ServerOptions
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
     /// <summary>
-    /// Reads the command line; the words are for the <see cref="OperatorCommands"/>. Options that aren't given come
-    /// from the environment, or from the file with this machine's settings.
+    /// Reads the command line. Words that aren't options are returned separately, for the
+    /// <see cref="OperatorCommands"/>. Options that aren't given come from the environment, or from the file with this
+    /// machine's settings.
     /// </summary>
     public static (ServerOptions Options, string[] Words) Read(string[] args)
     {

@@ -41,7 +41,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     public required ILogger Log { get; init; }
 
     /// <summary>
-    /// Tells the operator where the players' data are. An update or another machine may have changed that.
+    /// Tells the operator where the players' data are, because an update or a move may have changed the place.
     /// </summary>
     public required string DatabaseDescription { get; init; }
 
@@ -179,7 +179,7 @@ public sealed class VelmoraServer : IAsyncDisposable
                     + "Synchronize both with a time server, for example by timedatectl set-ntp true");
         }
 
-        // The caller gets an error, and the log a single entry.
+        // Returns whether the exception is part of a database outage that the log has an entry for.
         bool IsMissing(Exception exception)
         {
             if (database.ExplainOutage(exception) is not { } reason) return false;
@@ -208,8 +208,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             await silo.Join();
         }
 
-        // Saved matches go first, however old they are, because nobody else asks for them and the cleanup deletes old
-        // ones.
+        // Continues the saved matches before the cleanup starts, because the cleanup would delete old ones.
         async Task Tidy()
         {
             await locator.Resume(end);
@@ -224,7 +223,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             await web.DisposeAsync();
             relays.Dispose();
             await saved.DisposeAsync();
-            // A background job may be copying the database, or waiting for one that is down.
+            // A background job may be copying the database, or waiting for a database that is down.
             await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(chores, Task.Delay(startTimeout)));
             await database.DisposeAsync();
             metrics.Dispose();
@@ -254,7 +253,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         builder.Services.AddSingleton(dispatcher).AddSingleton(players)
             .AddSingleton<IHostLifetime, SignalFreeLifetime>().AddSingleton(logs);
         var web = builder.Build();
-        // Only trusted from programs on this machine.
+        // By default, forwarded addresses are only trusted if they come from a proxy on this machine.
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });
         web.Use(static (context, next) =>
         {
@@ -330,8 +329,8 @@ public sealed class VelmoraServer : IAsyncDisposable
     });
 
     /// <summary>
-    /// Changes a row of which a player has only one: <c>OverwriteRow&lt;HeirloomInventory&gt;(player, gear =>
-    /// gear.keyCount = 30)</c>
+    /// Changes a row of which a player has only one: <c>OverwriteRow&lt;HeirloomInventory&gt;(player, heirlooms =>
+    /// heirlooms.keyCount = 30)</c>
     /// </summary>
     public Task<string> OverwriteRow<T>(string account, Action<T> change) where T : class, IRow, new() =>
         database.RunTransactionWithRetry(async work => (await store.Update(work, account, change)).Id);

@@ -3,8 +3,9 @@ using System.Runtime.CompilerServices;
 namespace Velmora.Tests;
 
 /// <summary>
-/// The only way to wait in a test: for a condition, however busy the machine is. A test that can't succeed any more
-/// fails after seconds, and says what didn't happen. All other time in tests is the game's own.
+/// Waits for conditions in tests, however busy the machine is. If a condition doesn't become true, the test fails after
+/// some seconds, and says what didn't happen. Fixed delays fail on busy machines. If a test needs one, a comment that
+/// begins with "clock:" says why.
 /// </summary>
 static class Wait
 {
@@ -26,8 +27,8 @@ static class Wait
     }
 
     /// <summary>
-    /// Waits for a condition that needs a request to the server. The server answers others, too, so it is checked less
-    /// often.
+    /// Waits for a condition that needs a request to the server. Such a condition is checked less often, because the
+    /// server has other requests to handle.
     /// </summary>
     public static async Task Until(Func<Task<bool>> condition, Func<string>? describeState = null,
         [CallerArgumentExpression(nameof(condition))] string description = "")

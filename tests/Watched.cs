@@ -4,15 +4,15 @@ using Xunit.Sdk;
 
 namespace Velmora.Tests;
 
-/// <summary>Runs the tests of all projects. If one hangs, only that one fails, and the others go on.</summary>
+/// <summary>Runs the tests of all projects. If a test hangs, only that test fails, and the others continue.</summary>
 public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 {
-    /// <summary>Time on the <see cref="FairClock"/>. No test takes half as long.</summary>
+    /// <summary>Maximum time of a test on the <see cref="FairClock"/>. No working test takes half as long.</summary>
     static readonly TimeSpan maxTestTime = TimeSpan.FromMinutes(5);
 
     /// <summary>
-    /// Runs a test; subclasses can wrap it. Each has a thread of its own, so that an endless loop doesn't block the
-    /// others.
+    /// Runs a test; subclasses can wrap it. Each test has its own thread, so that an endless loop doesn't block the
+    /// other tests.
     /// </summary>
     protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) =>
         Task.Factory.StartNew(test, TaskCreationOptions.LongRunning).Unwrap();
@@ -47,7 +47,7 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
         }
 
         public Exception InitializationException => test.InitializationException;
-        /// <summary>A collection of its own for each test, so that tests of one class run in parallel, too.</summary>
+        /// <summary>Each test is a separate collection, so that tests of one class run in parallel, too.</summary>
         public ITestMethod TestMethod { get; } =
             new TestMethod(new TestClass(new Alone(test), test.TestMethod.TestClass.Class), test.Method);
 
@@ -70,7 +70,9 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
     sealed class Alone(IXunitTestCase test) : TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly,
         null, test.DisplayName)
     {
-        /// <summary>0 for usual tests, 1 for the trait "Long", more if it has a value such as "very".</summary>
+        /// <summary>
+        /// 0 for usual tests, 1 for the trait "Long", and more if the trait has a value such as "very".
+        /// </summary>
         public int Length { get; } = test.Traits.TryGetValue("Long", out var values) ? 1 + values[0].Length : 0;
     }
 

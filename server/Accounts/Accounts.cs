@@ -31,8 +31,8 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        // An unused challenge stays valid: an abandoned request may arrive after its repeat, and must not replace the
-        // challenge.
+        // An unused challenge stays valid. If the client repeats this request, the first one may arrive last, and must
+        // not replace the challenge.
         dispatcher.HandleAnonymous<GetChallenge, string>((client, _) =>
             Task.FromResult(client.Challenge ??= CreateSecret()));
         dispatcher.HandleAnonymous<SignInWithKey, SignedIn>(async (client, request) =>
@@ -116,7 +116,9 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         return new(secret, user);
     }
 
-    /// <typeparam name="T">What identifies the account from now on: a device key or a platform account.</typeparam>
+    /// <typeparam name="T">
+    /// The row by which later sign-ins find the account: a device key or a platform account.
+    /// </typeparam>
     async Task<string> CreateAccount<T>(UnitOfWork work, ClientConnection client, string proof, string wish = "")
         where T : class, IRow, new()
     {
@@ -136,7 +138,7 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
             }, account);
         }
         if (await store.Add(work, account, new T(), proof) != null) return account;
-        // Another request has created it meanwhile.
+        // A concurrent request has created the account first, so this one isn't needed.
         await RowStore.Remove<PlayerProfile>(work, account);
         await NameRegistry.Release(work, account);
         return (await FindOwner<T>(work, proof))!;
@@ -145,9 +147,7 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     static async Task<string?> FindOwner<T>(UnitOfWork work, string id) where T : IRow =>
         (await RowStore.Find<T>(work, id))?.Owner;
 
-    /// <summary>
-    /// Returns whether the account has played a match to its end. Accounts that somebody creates in masses haven't.
-    /// </summary>
+    /// <summary>Returns whether the account has played a match to its end. Mass-created accounts haven't.</summary>
     public static async Task<bool> HasPlayed(UnitOfWork work, string account) =>
         (await RowStore.Read<MatchStatistics>(work, account))?.matchData.Played > 0;
 

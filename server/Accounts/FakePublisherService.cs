@@ -8,7 +8,8 @@ using Microsoft.AspNetCore.Routing;
 namespace Velmora.Server;
 
 /// <summary>
-/// A stand-in for a publisher's service that verifies users. It uses the same protocol, and only answers this machine.
+/// A stand-in for a publisher's service that verifies users. It uses that service's protocol, and only accepts requests
+/// from this machine.
 /// </summary>
 sealed class FakePublisherService(Edition edition)
 {

@@ -5,15 +5,15 @@ sealed record ReservedName : IRow { public static string Class => "_Wanted"; }
 
 /// <summary>
 /// Rules for nicknames. A name must look the way it is written, so characters that are invisible, reverse the text or
-/// cover others are refused. So are banned words, and names that look like another player's.
+/// cover other characters are refused. Banned words and names that look like another player's are refused, too.
 /// </summary>
 sealed class NameRegistry(RowStore store, string data)
 {
     readonly Lazy<ProfanityFilter> words = new(() => ProfanityFilter.Read(data));
 
     /// <summary>
-    /// Counts other players with the name. Names from before this rule stay valid, and are only compared regardless of
-    /// case.
+    /// Counts the other players with a name. Names without a <see cref="ReservedName"/> are older than the rule against
+    /// lookalikes. They stay valid, and are only compared regardless of case.
     /// </summary>
     public static readonly string CountOthersSql = $"""
         select count(*) from (
@@ -43,7 +43,7 @@ sealed class NameRegistry(RowStore store, string data)
         return true;
     }
 
-    /// <summary>Releases all names that the player has reserved, except this one.</summary>
+    /// <summary>Releases all names that the player has reserved, except the one with this lookalike key.</summary>
     public static Task<int> Release(UnitOfWork work, string accountId, string look = "") =>
         work.Execute($"delete from record where class = '{ReservedName.Class}' and owner = @who and id <> @look",
             new { who = accountId, look });

@@ -14,7 +14,7 @@ sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
         public bool IsBehind(QueueEntry other) => (other.Made, other.Since).CompareTo((Made, Since)) < 0;
     }
 
-    /// <summary>Places by IP address and connection ID.</summary>
+    /// <summary>Waiting connections by IP address and connection ID.</summary>
     readonly Dictionary<string, Dictionary<string, QueueEntry>> waiting = [];
     TimeSpan lastCleanup;
 

@@ -9,8 +9,12 @@ interface IPlatform
     /// <summary>Returns the address of the user's avatar on the platform.</summary>
     Task<string> FindAvatar(string accessToken, string macKey);
 
-    /// <summary>Returns the next friends of the user: people whom they follow there or who follow them.</summary>
-    /// <param name="cursor">The platform's ID of the last friend already listed; empty: from the beginning.</param>
+    /// <summary>
+    /// Returns a page of the user's friends: people who follow the user on the platform, or whom the user follows.
+    /// </summary>
+    /// <param name="cursor">
+    /// The platform's ID of the last friend on the previous page; empty for the first page.
+    /// </param>
     Task<PlatformFriend[]> FindFriends(string accessToken, string macKey, string cursor, int size);
 }
 
@@ -40,7 +44,7 @@ sealed class FakePlatform : IPlatform
 
     public Task<string> FindAvatar(string accessToken, string macKey) => Task.FromResult("avatar/jieling");
 
-    /// <summary>Everybody has the same few friends here.</summary>
+    /// <summary>Returns the same few friends for every user.</summary>
     public Task<PlatformFriend[]> FindFriends(string accessToken, string macKey, string cursor, int size)
     {
         string[] friends = ["biscuit", "mittens", "pepper"];

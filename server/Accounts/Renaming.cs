@@ -2,7 +2,10 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>The service that renames players. A new name must be free, and changes everywhere at once.</summary>
+/// <summary>
+/// The service that renames players. The new name must be free. Everything that shows the player's name changes at
+/// once.
+/// </summary>
 sealed class Renaming(Database database, RowStore store, PlayerActions playerActions, ConnectedPlayers players,
     NameRegistry names)
 {

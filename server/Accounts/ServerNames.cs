@@ -7,13 +7,13 @@ namespace Velmora.Server;
 
 /// <summary>
 /// The host names of this server: its machine's name and addresses, and those that the operator sets. If a client has
-/// called another name, another server may be relaying its sign-in, so the signature isn't accepted here.
+/// called a different name, another server may be relaying the client's sign-in, so this server refuses the signature.
 /// </summary>
 sealed class ServerNames(string given, ILogger log, TimeProvider clock)
 {
     /// <summary>
-    /// Limits how many unknown names are logged, for each IP address and in all. One of them may be the server's real
-    /// name, but anybody can make up any number.
+    /// Limits how many unknown names are logged, for each IP address and in total. The operator may need such an entry
+    /// to find a missing host name, but attackers can make up any number of names.
     /// </summary>
     readonly RateLimit perAddress = new(new(3 / Rate.Hour, 3), clock), inAll = new(new(1 / Rate.Minute, 10), clock);
 
@@ -41,7 +41,9 @@ sealed class ServerNames(string given, ILogger log, TimeProvider clock)
     static string RemoveLocalSuffix(string name) =>
         name.EndsWith(".local", StringComparison.OrdinalIgnoreCase) ? name[..^".local".Length] : name;
 
-    /// <summary>Looked up each time, because a laptop's address changes with its network.</summary>
+    /// <summary>
+    /// Looks up the machine's addresses at each call, because a laptop's address changes with its network.
+    /// </summary>
     bool IsOwn(IPAddress address) => IPAddress.IsLoopback(address) || names.Contains(address.ToString())
         || NetworkInterface.GetAllNetworkInterfaces().Any(card =>
             card.GetIPProperties().UnicastAddresses.Any(unicast => unicast.Address.Equals(address)));

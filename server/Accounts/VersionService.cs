@@ -5,7 +5,8 @@ sealed class VersionService(Edition edition, Lazy<Task<Sim.Content>> content)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        // A client with other rules would show another match than everybody else's, whatever version it reports.
+        // A client with different match rules would show a different match than the other players see, whatever version
+        // it reports.
         dispatcher.HandleAnonymous<VerifyVersion, CloudResult>(async (_, verify) =>
         {
             bool isCurrent = Version.TryParse(verify.Version, out var version)

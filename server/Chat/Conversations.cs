@@ -5,10 +5,10 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The conversation of a public room or of two players, named by its owner. The row's revision is the number of the
-/// next message.
+/// The conversation of a public room or of two players. The row's owner is the conversation's key: the room's name, or
+/// the account IDs of the two players. The row's revision is the number of the next message.
 /// </summary>
-/// <param name="isTransient">True for rooms: players only receive what is said after they join.</param>
+/// <param name="isTransient">True for rooms: players only receive messages that are sent after they join.</param>
 sealed record StoredConversation(string name, bool isTransient) : IRow
 {
     public static string Class => "_Conversation";
@@ -34,12 +34,14 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     const int MaxMessages = 100, MaxStoredInRooms = 1000, MaxStoredInConversations = 10_000, AtOnce = 1000;
 
     /// <summary>
-    /// Maximum conversations with strangers that a player gets after sign-in. Any number of strangers may have written.
+    /// Maximum conversations with strangers that a player gets after sign-in, because any number of strangers may have
+    /// written.
     /// </summary>
     const int MostOfOthers = 20;
 
     /// <summary>
-    /// How long a conversation stays after its last message, read or not, because friends return to what they said.
+    /// How long a conversation is kept after its last message, and the delay before strangers' messages are delivered
+    /// again.
     /// </summary>
     static readonly TimeSpan conversationLifetime = TimeSpan.FromDays(365), pause = TimeSpan.FromSeconds(1);
 
@@ -49,8 +51,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     readonly ConcurrentDictionary<string, HashSet<string>> subscribers = [];
 
     /// <summary>
-    /// Rate limits for busy rooms, where thousands write more than anybody reads. What isn't delivered is still in the
-    /// list.
+    /// Rate limits for busy rooms, where thousands of players write more than anybody can read. Clients can still list
+    /// messages that weren't delivered.
     /// </summary>
     readonly RateLimit roomLimit = new(Limits.MessagesPerRoom, clock),
         playerLimit = new(Limits.GuaranteedMessages, clock),
@@ -145,7 +147,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 """;
             if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)) == null) throw NotFound();
             rooms.GetOrAdd(join.Conversation, _ => [])[accountId] = true;
-            // Later messages are delivered.
+            // The number is read again after joining, because all messages with higher numbers will be delivered.
             return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)))!.Value;
         });
         dispatcher.HandleChange<SendMessage, ChatMessage>(Send);
@@ -162,8 +164,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     }
 
     /// <summary>
-    /// Selects a player's latest conversations. Those in which they have written get a list of their own, which
-    /// strangers can't fill.
+    /// Selects a player's latest conversations. Conversations in which the player has written are selected separately,
+    /// so that strangers can't push them out by writing to the player.
     /// </summary>
     static string SelectLatest(int place, string which = "") => $"""
         select id, {place} from (
@@ -214,9 +216,9 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         return (await Find(work, key))!;
     }
 
-    /// <summary>Stores how far a member has read. Null only adds the member.</summary>
-    /// <param name="after">Change it only if the member has read up to this number.</param>
-    /// <param name="speaks">The member has sent the message themselves.</param>
+    /// <summary>Stores how far a member has read. If the number is null, this only adds the member.</summary>
+    /// <param name="after">The stored number only changes if the member has read up to this one.</param>
+    /// <param name="speaks">True if the member has sent the message themselves.</param>
     async Task SetRead(UnitOfWork work, Conversation conversation, string player, long? number, long after = 0,
         bool speaks = false)
     {
@@ -252,12 +254,12 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 .Select(static member => member.Owner)];
         if (!isTransient && !members.Contains(accountId)) throw NotFound();
         if (isTransient) quotas.Reserve(Limits.PublicMessages, accountId, players.GetIpAddress(accountId));
-        // Players who only write now and then are heard even while a crowd floods the room.
+        // Players who write rarely may write even while a crowd floods the room.
         if (isTransient && !roomLimit.TryAcquire(conversationRow.Id) && !playerLimit.TryAcquire(accountId))
             throw new CloudException(CloudError.RateLimited, "too many messages in this room at the moment");
         string[] others = [.. members.Where(other => other != accountId)];
         var (isBlocked, isFriend) = await Friendships.GetRelations(work, accountId, others);
-        if (isBlocked) throw new CloudException(CloudError.Forbidden, "the other player has blocked this one");
+        if (isBlocked) throw new CloudException(CloudError.Forbidden, "the other player has blocked the sender");
         long number = conversationRow.Revision - 1;
         var conversation = new Conversation(conversationRow.Id, name, isTransient);
         var storedMessage = new StoredMessage(accountId, send.Text);
@@ -276,7 +278,10 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         return message;
     }
 
-    /// <summary>Deletes conversations that nobody has continued for long. A later message begins a new one.</summary>
+    /// <summary>
+    /// Deletes conversations whose last message is older than <see cref="conversationLifetime"/>. A later message
+    /// creates a new conversation.
+    /// </summary>
     public static async Task<int> Clean(UnitOfWork work, long now)
     {
         var values = new DynamicParameters(new { then = now - (long)conversationLifetime.TotalMilliseconds, AtOnce });

@@ -1,6 +1,6 @@
 namespace Velmora.Server;
 
-/// <summary>A refused request, as servers send it to each other.</summary>
+/// <summary>The error of a rejected request, as servers send it to each other.</summary>
 [GenerateSerializer, Immutable]
 readonly record struct CloudExceptionSurrogate(int Code, string Message);
 

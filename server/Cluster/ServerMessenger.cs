@@ -6,14 +6,15 @@ using Orleans.Runtime.Placement;
 namespace Velmora.Server;
 
 /// <summary>
-/// The grain through which a server hears from the others. Its key is that server's address in the cluster.
+/// The grain through which a server receives calls from the other servers. The grain's key is the receiving server's
+/// address in the cluster.
 /// </summary>
 interface IServerMessenger : IGrainWithStringKey
 {
     /// <summary>Tests whether the server responds.</summary>
     Task Ping();
 
-    /// <summary>Handles news from another server.</summary>
+    /// <summary>Handles an <see cref="IClusterEvent"/> from another server.</summary>
     [OneWay] Task HandleEvent(string message);
 
     /// <summary>Continues a match that the caller can't continue. Returns false if this server can't either.</summary>
@@ -43,8 +44,8 @@ sealed class ServerMessenger(ConnectedPlayers players, Silo silo) : Grain, IServ
 }
 
 /// <summary>
-/// The placement of a grain on the server whose address is its key, not on that of the caller. If that server is gone,
-/// calls fail.
+/// A strategy that places a grain on the server whose address is the grain's key, not on the caller's server. If the
+/// server with that address has stopped, calls fail.
 /// </summary>
 sealed class KeyedServerPlacement : PlacementStrategy
 {

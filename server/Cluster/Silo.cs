@@ -11,29 +11,30 @@ using Orleans.Serialization.Configuration;
 namespace Velmora.Server;
 
 /// <summary>
-/// This server's part of the cluster. Whatever needs a single order for several players, such as a room, is a grain on
-/// one of the servers. Callers reach it wherever it is, and if its server fails, it continues on another one.
+/// This server's part of the cluster. Everything that must handle the requests of several players in one order, such as
+/// a room, is a grain on one of the servers. Callers on any server reach the grain. If its server fails, the grain
+/// continues on another one.
 /// </summary>
-/// <param name="port">The port for the other servers; 0 means any free one.</param>
+/// <param name="port">The port for the other servers; 0 means any free port.</param>
 /// <param name="lend">Registers the services that grains use.</param>
 sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServiceCollection> lend)
     : IFatalErrorHandler, IAsyncDisposable
 {
     /// <summary>
     /// A server that misses two probes of this length is declared dead. Until then its grains, such as matchmaking,
-    /// stand still, so a server gets no more time because it was slow before.
+    /// stand still, so the timeout doesn't grow for servers that were slow before.
     /// </summary>
     static readonly TimeSpan probeTimeout = TimeSpan.FromSeconds(1);
 
     /// <summary>Calls to a grain on a server that hangs fail after this long, and callers are asked to retry.</summary>
     static readonly TimeSpan callTimeout = TimeSpan.FromSeconds(5);
 
-    /// <summary>How long to wait for another server's sign of life.</summary>
+    /// <summary>How long another server may take to respond to a ping.</summary>
     static readonly TimeSpan pingTimeout = TimeSpan.FromSeconds(0.5);
 
     static readonly TimeSpan shutdownTimeout = TimeSpan.FromSeconds(1), pause = TimeSpan.FromSeconds(1);
 
-    /// <summary>How long this server tries to reach all others before it starts again.</summary>
+    /// <summary>How long this server tries to reach all others before it begins a new attempt.</summary>
     static readonly TimeSpan joinTimeout = TimeSpan.FromSeconds(30);
 
     /// <summary>Maximum grains, such as rooms, whose server is cached. The memory is allocated at the start.</summary>
@@ -55,8 +56,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     bool IsOver => end.IsCancellationRequested;
 
     /// <summary>
-    /// Raised when this server has rejoined the cluster. The others had declared it dead, and continue without what it
-    /// held.
+    /// Raised when this server has rejoined the cluster. The other servers had declared it dead, so it may have missed
+    /// their events.
     /// </summary>
     public event Action? Rejoined;
 
@@ -67,14 +68,14 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public event Action<string>? ServerLost;
 
     /// <summary>
-    /// Whether the server can't join the cluster and keeps trying. Until then it runs no grains, and callers are asked
-    /// to retry.
+    /// Whether the server is still trying to join the cluster after a failure. Until it succeeds, it runs no grains,
+    /// and callers are asked to retry.
     /// </summary>
     public bool IsDisconnected { get; private set; }
 
     /// <summary>
-    /// The Orleans host. It starts on first use, because that takes as long as the rest of the server. Players who
-    /// start their own server want to see their data first.
+    /// The Orleans host. It starts on first use, because starting it takes as long as starting the rest of the server.
+    /// Players who run their own server see their data sooner that way.
     /// </summary>
     Task<IHost> RunningHost
     {
@@ -109,10 +110,12 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             catch (CloudException) { await Task.Delay(pause); }
     }
 
-    /// <summary>Callers don't wait until the server has joined the cluster.</summary>
+    /// <summary>
+    /// The error for callers while the server hasn't joined the cluster, because they don't wait for that.
+    /// </summary>
     static CloudException NotJoined => new(CloudError.TryOtherServer, "this server hasn't joined the others yet");
 
-    /// <summary>Calls a grain. While it moves to another server, the caller is asked to retry.</summary>
+    /// <summary>Calls a grain. While the grain moves to another server, the caller is asked to retry.</summary>
     public async Task<TReply> CallGrain<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
         if (IsDisconnected) throw NotJoined;
@@ -138,7 +141,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Returns the ID under which all servers know who is connected here. A single server needn't start Orleans for it.
+    /// Returns the ID by which all servers list the players that are connected to this one. A single server doesn't
+    /// start Orleans for this.
     /// </summary>
     public ValueTask<string> GetServerId() => database.IsShared ? GetAddress() : new(database.Machine);
 
@@ -150,13 +154,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Returns whether a server is running, by its name. One that hangs may recover, so the caller is then asked to
-    /// retry.
+    /// Returns whether the server with this name is running. A server that doesn't respond may recover, so the caller
+    /// is asked to retry.
     /// </summary>
     public async Task<bool> IsRunning(string machine)
     {
         if (machine == database.Machine) return true;
-        // A file has one server, so the name is from an earlier run.
+        // Only one server uses a database file, so any other name is from an earlier run.
         if (!database.IsShared) return false;
         var host = await RunningHost;
         if (Find(host, machine) is not { } found) return false;
@@ -172,8 +176,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Returns whether a server is in the cluster, without a probe. For callers who hold a lock and have called
-    /// <see cref="IsRunning"/> before: a server that hangs counts as running.
+    /// Returns whether a server is in the cluster, without a ping. A server that hangs counts as running, so callers
+    /// check <see cref="IsRunning"/> before they take a lock, and call this while they hold it.
     /// </summary>
     public bool IsListed(string machine)
     {
@@ -187,13 +191,15 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         Members(host).CurrentSnapshot.Members.Values
             .FirstOrDefault(member => member.Name == machine && member.Status == SiloStatus.Active);
 
-    /// <summary>Returns whether players are connected to other machines, too.</summary>
+    /// <summary>Returns whether the cluster has other servers.</summary>
     public async Task<bool> HasOthers() => database.IsShared && Others(await RunningHost).Any();
 
-    /// <summary>Goes on with a match whose machine is gone, if this one can. It says whether it goes on.</summary>
+    /// <summary>Continues a match whose server has stopped. Returns false if this server can't continue it.</summary>
     public Func<string, Task<bool>> TakeOverMatch { get; set; } = static _ => Task.FromResult(false);
 
-    /// <summary>Asks the other servers to continue a match that this one can't. Returns false if none can.</summary>
+    /// <summary>
+    /// Asks the other servers to continue a match that this server can't continue. Returns false if none of them can.
+    /// </summary>
     public async Task<bool> HandOverMatch(string match)
     {
         var host = await RunningHost;
@@ -219,7 +225,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         foreach (var address in Active(host)) _ = Post(host, address).NotifyPlayers(players, typeof(T).Name, text);
     }
 
-    /// <summary>Sends news to all other servers.</summary>
+    /// <summary>Sends a cluster event to all other servers.</summary>
     public async Task Broadcast(string message)
     {
         var host = await RunningHost;
@@ -242,7 +248,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     async Task Watch(IHost host)
     {
         var here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
-        var known = new Dictionary<SiloAddress, bool>();                   // true: it is shutting down
+        var known = new Dictionary<SiloAddress, bool>();                   // true: the server is shutting down
         await foreach (var now in Members(host).MembershipUpdates)
         {
             if (IsOver || running is not { IsCompletedSuccessfully: true } || running.Result != host) return;
@@ -260,7 +266,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 known.Remove(address);
                 if (!ends && !address.Equals(here))
                     GetMonitor(address)
-                        .ReportMissing("it doesn't respond. Its rooms and matches continue on the others");
+                        .ReportMissing("it doesn't respond. Its rooms and matches continue on the other servers");
                 ServerLost?.Invoke(address.ToParsableString());
             }
         }
@@ -273,11 +279,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     async Task<IHost> StartHost()
     {
-        CallerContext.ClearCurrent();                              // the first caller doesn't pay for it
+        CallerContext.ClearCurrent();                    // starting the host doesn't use up the first caller's quota
         try
         {
             attempt = new();
-            // Shutdown doesn't wait for a silent database.
+            // Shutdown doesn't wait for a database that doesn't respond.
             var host = await JoinCluster(attempt.Token).WaitAsync(end.Token);
             IsDisconnected = false;
             others.ReportAvailable();
@@ -297,20 +303,20 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     string ExplainFailure(Exception exception)
     {
-        const string effect = "this server has no rooms until it succeeds. ";
+        const string effect = "this server has no rooms until it joins them. ";
         if (IsTaken(exception))
             return effect + $"Another program uses port {port}, through which the servers call each other";
         var cause = exception.GetBaseException();
         if (cause is not (OrleansException or OperationCanceledException)) return effect + cause.Message;
         string servers = string.Join<IPEndPoint>(", ", contactedServers);
-        return effect + $"Check that this machine can reach {servers}, and the others its port {port}";
+        return effect + $"Check that this machine can reach {servers}, and that they can reach port {port} here";
     }
 
     static bool IsTaken(Exception? exception) =>
         exception is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
         || exception != null && IsTaken(exception.InnerException);
 
-    /// <param name="lost">Cancelled if the others declare this server dead before it is ready.</param>
+    /// <param name="lost">Cancelled if the other servers declare this one dead before it is ready.</param>
     async Task<IHost> JoinCluster(CancellationToken lost)
     {
         using var cancellation = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
@@ -436,8 +442,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Stops a host completely. Orleans refuses to stop one that never ran, and to dispose of one that was stopped
-    /// otherwise. What it had started would then run forever, one part of it in a busy loop.
+    /// Stops a host completely. Orleans refuses to stop a host whose start has failed. The services that such a host
+    /// has started are therefore stopped one by one. Otherwise they would run forever, one of them in a busy loop.
     /// </summary>
     static async Task StopHost(IHost lost)
     {
@@ -455,26 +461,26 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         await turn.WaitAsync();
         if (running is { IsFaulted: false }) await StopHost(running);
         running = null;
-        IsDisconnected = false;                    // it no longer tries to join
+        IsDisconnected = false;                    // a closed server doesn't try to join
         turn.Release();
     }
 }
 
 /// <summary>
-/// This server's identity in the cluster. Orleans would number it by the clock, and reject a server that returns with a
-/// smaller number.
+/// This server's identity in the cluster. By default, Orleans numbers servers by the clock, and rejects a server that
+/// restarts with a smaller number.
 /// </summary>
 sealed record SiloIdentity(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
 {
     string ILocalSiloDetails.DnsHostName => Dns.GetHostName();
 
-    /// <summary>Null: only servers connect, and they need no gateway.</summary>
+    /// <summary>Null, because only servers connect to each other, and they need no gateway.</summary>
     SiloAddress ILocalSiloDetails.GatewayAddress => null!;
 }
 
 static class MembershipExtensions
 {
-    /// <summary>Returns whether the server with this address is still in the cluster.</summary>
+    /// <summary>Returns whether the server with this address is in the cluster.</summary>
     public static bool Has(this ClusterMembershipSnapshot all, string address) =>
         all.GetSiloStatus(SiloAddress.FromParsableString(address)) is SiloStatus.Active or SiloStatus.Joining;
 }

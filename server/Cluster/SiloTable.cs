@@ -65,8 +65,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     readonly CancellationTokenSource end = new();
 
     /// <summary>
-    /// Ends the membership. If the database doesn't respond by then, requests get the last known list: Orleans would
-    /// repeat them for a minute and more. The other servers soon notice that this one is gone.
+    /// Limits how long a server that shuts down waits for the database. After this time, Orleans gets the last known
+    /// members. Without them it would repeat its requests for a minute or more.
     /// </summary>
     public void EndWithin(TimeSpan latest) => end.CancelAfter(latest);
 
@@ -93,8 +93,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             var all = row.Read();
             if (all.Name != name)
             {
-                // The others have begun a new cluster without this server. It sees itself as dead in a version newer
-                // than any before, and so joins them.
+                // The other servers have created a new cluster without this one. Orleans now gets a table in which this
+                // server is dead, with the highest possible version. That makes this server join the new cluster.
                 var lost = entries.ToDictionary(static one => one.Key,
                     static one => one.Value with { Status = SiloStatus.Dead });
                 return change == null ? ToTableData(int.MaxValue, lost) : null;
@@ -112,13 +112,16 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     }
 
     /// <summary>
-    /// Returns the cluster that is valid for this database, and this server's generation at its address. The generation
-    /// is higher than that of any earlier server there, even if that one's clock was ahead. A copy of a database lists
-    /// servers that run elsewhere: none of them is connected to the copy, so the first server to come begins a new
-    /// cluster. So does the first one after a power cut.
+    /// Returns the cluster that this server must join, and the server's generation. The generation is higher than that
+    /// of earlier servers at the same address, even if their clock was ahead. If none of the listed servers is
+    /// connected to the database, this server creates a new cluster. That happens after a power cut, and in a copy of a
+    /// database, which lists the servers of the original.
     /// </summary>
-    /// <param name="here">Where this server listens. An earlier server at the same place is gone.</param>
-    /// <returns>Also where the other servers listen.</returns>
+    /// <param name="here">
+    /// The address and port of this server. If the table lists a server with the same endpoint, that was an earlier
+    /// run.
+    /// </param>
+    /// <returns>The cluster's name, this server's generation, and the endpoints of the other servers.</returns>
     public static async Task<(string Name, int Number, IPEndPoint[] Others)> Join(Database database, IPEndPoint here)
     {
         int number = SiloAddress.AllocateNewGeneration();

@@ -8,8 +8,8 @@ namespace Velmora.Server;
 
 /// <summary>
 /// The store for everything that must last. The same SQL works for both kinds of database; their classes contain the
-/// differences. Queries and changes run on the thread pool. In the caller's context, such as a grain's, they would hold
-/// up others.
+/// differences. Queries and changes run on the thread pool. In the caller's context, such as a grain's, they would
+/// delay other calls.
 /// </summary>
 abstract class Database : IAsyncDisposable
 {
@@ -21,23 +21,27 @@ abstract class Database : IAsyncDisposable
     public static Database Create(string address) =>
         address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
 
-    /// <summary>Identifies this server among those that share the database, for one run.</summary>
+    /// <summary>The ID of this server among those that share the database. It changes with each start.</summary>
     public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
 
     /// <summary>Whether several servers can share the database.</summary>
     public virtual bool IsShared => false;
 
     /// <summary>
-    /// Returns the servers that are connected now. Those that use the original of a copied database aren't among them.
+    /// Returns the servers that are connected to this database. If it is a copy, servers that use the original aren't
+    /// included.
     /// </summary>
     public virtual Task<string[]> GetConnectedMachines() => Task.FromResult<string[]>([Machine]);
 
     /// <summary>
-    /// Returns the IP address at which the other servers reach this one: the one that the database sees.
+    /// Returns the IP address at which the other servers reach this one. It is the address that the database sees.
     /// </summary>
     public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);
 
-    /// <summary>Removes the time limit of a change. Only for the start, while no player waits for its locks.</summary>
+    /// <summary>
+    /// Removes the time limit of a change. Only use this while the server starts, because no player waits for the locks
+    /// yet.
+    /// </summary>
     public virtual Task RemoveTimeLimit(UnitOfWork work) => Task.CompletedTask;
 
     /// <summary>Returns the SQL for a parameter that contains JSON.</summary>
@@ -102,8 +106,8 @@ abstract class Database : IAsyncDisposable
     readonly FairSemaphore overQuotaQueries = new(MaxOverQuotaQueries);
 
     /// <summary>
-    /// Runs a transaction: all of it is stored, or nothing. Queries inside it don't wait for a turn, because others
-    /// wait for its locks.
+    /// Runs a transaction: all of it is stored, or nothing. Queries inside a transaction aren't queued, because other
+    /// callers wait for the transaction's locks.
     /// </summary>
     public Task<T> RunTransaction<T>(Func<UnitOfWork, Task<T>> change)
     {
@@ -118,19 +122,19 @@ abstract class Database : IAsyncDisposable
     }
 
     /// <summary>
-    /// Runs a change that is a single statement. If this server hangs in the middle of it, others don't wait for its
+    /// Runs a change that is a single statement. If this server hangs during the change, other servers don't wait for
     /// locks.
     /// </summary>
     public virtual Task<T[]> RunTransaction<T>(string sql, object values) =>
         RunTransaction(work => work.QueryAll<T>(sql, values));
 
     /// <summary>
-    /// Repeats a change until it is stored, however long the database is down. For what only this server knows.
+    /// Repeats a change until it is stored, however long the database is down. For data that only this server has.
     /// </summary>
     public Task<T> RunTransactionWithRetry<T>(Func<UnitOfWork, Task<T>> change) =>
         Retry.Run(() => RunTransaction(change), attempts: int.MaxValue, mayPass: IsTransient);
 
-    /// <param name="caller">The caller. Those who are over their quota go last.</param>
+    /// <param name="caller">The caller. Callers over their quota are served last.</param>
     protected abstract Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change);
 
     /// <summary>Creates the tables that are missing.</summary>
@@ -158,7 +162,7 @@ abstract class Database : IAsyncDisposable
                 (account {text} not null, request {text} not null, reply text, at bigint not null,
                 primary key (account, request));
             create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
-            -- rooms of 1.10 and older, which their clients would misread
+            -- rooms that version 1.10 or older has stored, because clients would misread them
             delete from room where data not like '%"StateNumber":%';
             create table if not exists presence
                 (account {text} not null primary key, machine {text} not null, online bigint not null,
@@ -205,13 +209,15 @@ sealed class UnitOfWork(DbConnection connection, DbTransaction transaction, Data
     public async Task<T[]> QueryAll<T>(string sql, object? values = null) =>
         [.. await connection.QueryAsync<T>(sql, values, transaction)];
 
-    /// <summary>The rows that it has written, of those that players' devices hold: the last version of each.</summary>
+    /// <summary>
+    /// The last version of each row that this transaction has written and that players' devices keep a copy of.
+    /// </summary>
     public Dictionary<(string Owner, string Class), StoredRow> Rows { get; } = [];
 
-    /// <summary>Notifications wait until the change has lasted.</summary>
+    /// <summary>Runs an action after the commit, such as a notification.</summary>
     public void AfterCommit(Action action) => after.Add(action);
 
-    /// <summary>The change has been refused after all.</summary>
+    /// <summary>Drops the actions and rows, because the change was rejected.</summary>
     public void DropAfterCommit()
     {
         after.Clear();

@@ -27,7 +27,7 @@ static class DatabaseCleanup
         await Remove("answer", "account, request", "at < @now");
         await Remove("record", "class, id",
             $"class in ('{string.Join("', '", RowPolicy.ExpiringClasses)}') and updated < @then");
-        // A match that runs here is still needed, even if this machine slept for a night in the middle of it.
+        // A match that runs on this server is needed, however old it is: the machine may have been suspended during it.
         await Remove("record", "class, id", $"""
             class = '{RunningMatch.Class}' and updated < @begun
             and not (data->>'{nameof(RunningMatch.Machine)}' = @Machine

@@ -4,15 +4,16 @@ using System.Diagnostics.CodeAnalysis;
 namespace Velmora.Server;
 
 /// <summary>
-/// The queue for callers who are over their quota of database time. They aren't refused, because everybody is over it
-/// while the database is slow. Next is the caller who has used the least time while waiting. So nobody waits long for
-/// callers with many or slow requests.
+/// The queue for callers who are over their quota of database time. They aren't rejected, because a slow database puts
+/// everybody over the quota. The caller who has used the least time since they joined the queue is next. So nobody
+/// waits long for callers with many or slow requests.
 /// </summary>
 sealed class FairQueue<T>
 {
     /// <summary>
-    /// Milliseconds that a request counts for. It counts for the minimum at once, because its time is only known later.
-    /// It counts for the maximum at most, because slower ones were waiting for others or for a database that hangs.
+    /// Limits for the cost of a request, in milliseconds. The minimum is counted when the request starts, because its
+    /// duration isn't known yet. The maximum is for slow requests: they were waiting for other requests, or for a
+    /// database that hangs.
     /// </summary>
     const double MinCost = .1, MaxCost = 100;
 
@@ -21,13 +22,13 @@ sealed class FairQueue<T>
         public string QuotaKey => accountId;
         public readonly Queue<T> Requests = [];
 
-        /// <summary>Milliseconds that each of the others must have used before it is this caller's turn.</summary>
+        /// <summary>Milliseconds that every other caller must have used before it is this caller's turn.</summary>
         public double ServedBefore;
     }
 
     readonly Dictionary<string, Caller> callers = [];
 
-    /// <summary>The callers who wait, each once.</summary>
+    /// <summary>The callers with waiting requests, each once.</summary>
     readonly PriorityQueue<Caller, (double After, long Order)> waiting = new();
 
     /// <summary>Milliseconds that each waiting caller has used so far.</summary>
@@ -35,7 +36,8 @@ sealed class FairQueue<T>
     long order;
 
     /// <param name="hasHadMuch">
-    /// The account itself is over its quota, not only its IP address. It then waits as if it had just had a turn.
+    /// Whether the account itself is over its quota, not only its IP address. Such an account waits as if it had just
+    /// been served.
     /// </param>
     public void Add(string key, bool hasHadMuch, T question)
     {
@@ -66,7 +68,7 @@ sealed class FairQueue<T>
         {
             while (waiting.TryDequeue(out var next, out var place))
             {
-                // The time of its last request has become known meanwhile.
+                // The caller has used more time since it was queued, so it goes back to a later place.
                 if (place.After < next.ServedBefore)
                 {
                     waiting.Enqueue(next, (next.ServedBefore, place.Order));
@@ -158,7 +160,8 @@ sealed class FairSemaphore(int atOnce)
 sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddress)
 {
     /// <summary>
-    /// Maximum time that a change counts for. Longer ones were waiting for others or for a database that hangs.
+    /// Maximum time that a change counts for. Longer changes were waiting for other changes, or for a database that
+    /// hangs.
     /// </summary>
     static readonly TimeSpan maxCountedTime = TimeSpan.FromMilliseconds(100);
 
@@ -167,7 +170,7 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     /// <summary>The current caller; null means the server itself.</summary>
     public static CallerContext? Current => current.Value;
 
-    /// <summary>The name under which the caller takes turns.</summary>
+    /// <summary>The key of the caller in queues: the account ID, or the IP address before sign-in.</summary>
     public string QuotaKey { get; init; } = account ?? ipAddress;
 
     /// <summary>Whether the account or its IP address is over the quota.</summary>
@@ -180,7 +183,8 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     public void MakeCurrent() => current.Value = this;
 
     /// <summary>
-    /// Characters that were sent to others or stored because of this request. They count towards the caller's quota.
+    /// Characters that were stored or sent to other players because of this request. They count towards the caller's
+    /// quota.
     /// </summary>
     public int CharactersMoved;
 

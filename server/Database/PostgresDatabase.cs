@@ -9,14 +9,14 @@ namespace Velmora.Server;
 sealed class PostgresDatabase : Database
 {
     /// <summary>
-    /// The size of the connection pool, unless the operator sets another one. Few connections serve many players, and
-    /// other servers and programs need some, too.
+    /// The size of the connection pool, unless the operator sets another size. Few connections serve many players, and
+    /// other servers and programs need connections, too.
     /// </summary>
     const int PoolSize = 25, NpgsqlDefault = 100;
 
     /// <summary>
-    /// Connections for changes of callers who are over their quota. They get most of the pool, because everybody is
-    /// over it while the database is slow.
+    /// Connections for changes of callers who are over their quota. They get most of the pool, because a slow database
+    /// puts everybody over the quota.
     /// </summary>
     internal const int MaxOverQuotaChanges = 15;
 
@@ -24,12 +24,12 @@ sealed class PostgresDatabase : Database
     const int MaxPreparedStatements = 50;
 
     /// <summary>
-    /// Milliseconds after which the database ends an idle transaction. If a server hangs in the middle of one, others
-    /// wait for its locks.
+    /// Milliseconds after which the database ends an idle transaction. If a server hangs during a transaction, other
+    /// servers wait for its locks.
     /// </summary>
     const int MaxIdleMilliseconds = 5000;
 
-    /// <summary>The database's error code for this.</summary>
+    /// <summary>PostgreSQL's error code if it has ended an idle transaction.</summary>
     const string IdleTransactionEnded = "25P03";
 
     const string NoIdleTimeoutSql = "set local idle_in_transaction_session_timeout = 0;";
@@ -76,7 +76,9 @@ sealed class PostgresDatabase : Database
         return null;
     }
 
-    /// <summary>The driver has no codes for this, only words.</summary>
+    /// <summary>
+    /// Explains why signing in to the database failed. The driver has no error codes for this, only messages.
+    /// </summary>
     string? LacksToSignIn(Exception exception)
     {
         if (exception.Message.StartsWith("No password", StringComparison.Ordinal))
@@ -121,9 +123,7 @@ sealed class PostgresDatabase : Database
         return address != null ? IPAddress.Parse(address) : IPAddress.Loopback;
     }
 
-    /// <summary>
-    /// Includes transactions that the database has ended because this server hung in the middle of them.
-    /// </summary>
+    /// <summary>Includes transactions that the database has ended because this server hung during them.</summary>
     public override bool IsTransient(Exception exception) =>
         exception is PostgresException { SqlState: IdleTransactionEnded } or TimeoutException
             || base.IsTransient(exception);

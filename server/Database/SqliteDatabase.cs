@@ -11,8 +11,8 @@ sealed class SqliteDatabase : Database
     readonly SemaphoreSlim writer = new(1);
 
     /// <summary>
-    /// Changes of callers within their quota, and of those over it. Callers take turns, so one with a single change
-    /// doesn't wait for all changes of another.
+    /// Waiting changes of callers within their quota, and of callers over it. Callers take turns, so a caller with a
+    /// single change doesn't wait for all changes of another caller.
     /// </summary>
     readonly FairQueue<PendingChange> withinQuota = new(), overQuota = new();
     readonly string address;
@@ -26,8 +26,8 @@ sealed class SqliteDatabase : Database
     static readonly TimeSpan maxCommitTime = TimeSpan.FromMilliseconds(10), shutdownTimeout = TimeSpan.FromSeconds(10);
 
     /// <summary>
-    /// How long the last commit took. The next one includes changes that arrive within this time, because everybody in
-    /// a commit waits for the others.
+    /// How long the last commit took. The next commit accepts changes for this long. It doesn't accept them longer,
+    /// because each caller waits until the whole commit is stored.
     /// </summary>
     TimeSpan lastCommitTime = maxCommitTime;
 
@@ -42,7 +42,7 @@ sealed class SqliteDatabase : Database
 
     public override string JsonParameter(string parameter) => parameter;
 
-    /// <summary>Empty, because nobody else changes anything meanwhile.</summary>
+    /// <summary>Empty, because only one change runs at a time.</summary>
     public override string LockClause => "";
 
     public override string NumberSql(string field) =>
@@ -110,7 +110,7 @@ sealed class SqliteDatabase : Database
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
         bool isOverQuota = caller?.IsOverQuota(Limits.WriteMilliseconds) == true;
         var queue = isOverQuota ? overQuota : withinQuota;
-        // The server's own changes each take their own turn.
+        // Each change of the server itself is queued like that of a separate caller.
         string accountId = caller?.QuotaKey ?? $"{Guid.NewGuid()}";
         var pending = new PendingChange(accountId, queue, async work =>
         {
@@ -118,7 +118,7 @@ sealed class SqliteDatabase : Database
             return () => result.TrySetResult(value);
         }, exception => result.TrySetException(exception));
         queue.Add(accountId, isOverQuota && caller!.IsAccountOverQuota(Limits.WriteMilliseconds), pending);
-        _ = Write();                        // don't await: it may go on with the changes of others
+        _ = Write();                        // not awaited, because it may also run changes of other callers
         return await result.Task;
     }
 
@@ -210,7 +210,8 @@ sealed class SqliteDatabase : Database
     public override Task BackUp() => saved.BackUp();
 
     /// <summary>
-    /// Waits for running queries and changes, then closes the file. Later ones would open it again, so they fail.
+    /// Waits for running queries and changes, then closes the file. Later queries and changes fail, because they would
+    /// open the file again.
     /// </summary>
     public override async ValueTask DisposeAsync()
     {

@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// <summary>A damaged database file that was replaced.</summary>
 /// <param name="DamagedFile">Where the damaged file is now.</param>
 /// <param name="BackupTime">
-/// When the backup was made that is in use now. Null if there was no backup, so the database is empty.
+/// When the backup was made that has replaced the damaged file. Null if there was no backup, so the database is empty.
 /// </param>
 public sealed record Damage(string DamagedFile, DateTime? BackupTime);
 
@@ -19,7 +19,7 @@ sealed class SqliteFile(string file, string connectionString)
 
     string BackupPath => file + ".copy";
 
-    /// <summary>Sets a damaged file aside and puts the copy in its place.</summary>
+    /// <summary>Renames a damaged file, and puts the backup copy in its place.</summary>
     public async Task<Damage?> RestoreIfDamaged()
     {
         if (!File.Exists(file) || await IsIntact(connectionString)) return null;
@@ -41,7 +41,7 @@ sealed class SqliteFile(string file, string connectionString)
 
     /// <summary>
     /// Creates an empty file that only its owner can read, because the database contains private messages. SQLite fills
-    /// it, and gives the same permissions to the files beside it. If that fails, SQLite says why.
+    /// it, and gives the same permissions to the files beside it. Errors are ignored, because SQLite then reports them.
     /// </summary>
     static void CreatePrivate(string file)
     {
@@ -70,7 +70,8 @@ sealed class SqliteFile(string file, string connectionString)
     const long MinFreeBytes = 256 << 20;
 
     /// <summary>
-    /// Makes a backup copy. If it doesn't fit or fails, the earlier copy stays and no partial one remains.
+    /// Makes a backup copy. If the disk has too little space or the copy fails, the earlier copy stays and the partial
+    /// one is deleted.
     /// </summary>
     public async Task BackUp()
     {
@@ -90,7 +91,7 @@ sealed class SqliteFile(string file, string connectionString)
         await using var connection = new SqliteConnection(connectionString);
         await connection.OpenAsync();
         try { await connection.ExecuteAsync("vacuum into @next", new { next }); }
-        catch (SqliteException)                     // the disk has filled up meanwhile
+        catch (SqliteException)                     // such as a full disk
         {
             File.Delete(next);
             throw;

@@ -10,7 +10,7 @@ sealed record Block(string other) : IPlayerRelation { public static string Class
 sealed record BlockChanged(string Who, string Other, bool IsBlocked) : IClusterEvent;
 
 /// <summary>
-/// The players who have blocked each other. Everything that brings players together checks this first.
+/// Finds out whether players have blocked each other. Everything that brings players together checks this first.
 /// </summary>
 sealed class Blocks
 {
@@ -31,7 +31,7 @@ sealed class Blocks
         clusterEvents.Missed += cache.Clear;
     }
 
-    /// <returns>Those of the others who have blocked the player.</returns>
+    /// <returns>Those of <paramref name="others"/> who have blocked the player.</returns>
     public async Task<HashSet<string>> FindBlockersOf(string accountId, params IEnumerable<string> others)
     {
         var values = new DynamicParameters();

@@ -92,7 +92,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             if (other == accountId || await Has<Friendship>(work, accountId, other)) return false;
             if (!await RowStore.Has<PlayerProfile>(work, other))
                 throw new CloudException(CloudError.NotFound, "there is no such player");
-            // A player who asks for friendship wants to get the other's messages.
+            // Asking for friendship ends the player's own block of the other one.
             bool wasBlocked = await Unlink<Block>(work, accountId, other);
             if (wasBlocked) await players.Events.Publish(work, new BlockChanged(accountId, other, IsBlocked: false));
             await Unlink<DeclinedFriendRequest>(work, accountId, other);
@@ -128,7 +128,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             {
                 await Link(work, accountId, new Friendship(from));
                 await Link(work, from, new Friendship(accountId));
-                // They may have asked each other.
+                // Both players may have sent a request.
                 await Unlink<StoredFriendRequest>(work, from, accountId);
                 await Unlink<DeclinedFriendRequest>(work, from, accountId);
                 await NotifyAbout(work, from, FriendEvent.RequestAccepted, accountId);
@@ -154,7 +154,8 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             await Unlink<DeclinedFriendRequest>(work, accountId, block.Player);
             bool isWithdrawn = await Unlink<StoredFriendRequest>(work, block.Player, accountId);
             bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, block.Player, accountId);
-            // Otherwise each block would allow another notification.
+            // Remembers the withdrawn request. Otherwise the player could block, unblock and ask again to send many
+            // notifications.
             if (isWithdrawn || wasDeclined) await Renew(work, block.Player, new WithdrawnWish(accountId));
             await RemoveFriendship(work, accountId, block.Player, hasAsked || isWithdrawn);
             return await Link(work, accountId, new Block(block.Player));
@@ -169,15 +170,16 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             // A player who signs out on one device may still be online on another.
             bool staysOnline = change.Online == false && players.CountDevicesOf(accountId) > 1;
             await presences.Set(accountId, staysOnline ? change with { Online = null } : change);
-            // The player may have disconnected meanwhile.
+            // The player may have disconnected while the presence was stored.
             if (!players.IsConnected(accountId)) await presences.Set(accountId, new(Online: false));
             return true;
         });
     }
 
     /// <summary>
-    /// Lists a player's relations of one kind, oldest first. Friend requests come in another order: first players whom
-    /// the owner may know, then those who have played a match. So accounts that do nothing but ask can't push them out.
+    /// Lists a player's relations of one kind, oldest first. Declined requests are listed newest first. Friend requests
+    /// begin with players whom the owner may know, followed by players who have played a match. So accounts that were
+    /// only created to send requests can't push out real ones.
     /// </summary>
     Task<FriendRecord[]> ListRelated<T>(string accountId, int from, int limit) where T : IPlayerRelation
     {
@@ -264,21 +266,24 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         await players.Notify(work, player, new FriendNotification(friendEvent, otherPlayer));
     }
 
-    /// <summary>Adds the link, or renews it if it is there: its time counts from now.</summary>
+    /// <summary>Adds a relation to another player. An existing one is replaced, so that its time starts now.</summary>
     async Task Renew<T>(UnitOfWork work, string accountId, T link) where T : class, IPlayerRelation
     {
         await Unlink<T>(work, accountId, link.other);
         await Link(work, accountId, link);
     }
 
-    /// <summary>Such a link is there, and newer than <see cref="quiet"/>.</summary>
+    /// <summary>
+    /// Returns whether the player has a relation of this kind to the other player that is newer than
+    /// <see cref="quiet"/>.
+    /// </summary>
     async Task<bool> IsQuiet<T>(UnitOfWork work, string accountId, string other) where T : class, IPlayerRelation =>
         await RowStore.Find<T>(work, GetRowId(accountId, other)) is { } row
             && row.Updated > presences.Now - quiet.TotalMilliseconds;
 
     /// <summary>
-    /// Deletes a request, because anybody may ask and the list must stay readable. It is the oldest one of the players
-    /// whom <see cref="ListRelated"/> lists last.
+    /// Deletes the oldest friend request of the players whom <see cref="ListRelated"/> lists last. Anybody may send
+    /// requests, so the list would grow without end.
     /// </summary>
     static Task<int> DeleteLeastRelevant(UnitOfWork work, string accountId) => work.Execute($"""
         delete from record where class = '{StoredFriendRequest.Class}' and id = (

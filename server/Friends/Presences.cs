@@ -6,8 +6,9 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The online status of players, and what they show to friends. It is a row that belongs to the server to which a
-/// player is connected. Every server can read it, and if that server fails, another one marks the player as offline.
+/// The online status of players, and what they show to friends. Each player has a row, which names the server to which
+/// they are connected. Every server can read the row. If the named server fails, another one marks the player as
+/// offline.
 /// </summary>
 sealed class Presences(Database database, Silo silo, ConnectedPlayers players, TimeProvider clock)
 {
@@ -122,7 +123,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
-        // Ignored if the player is connected to another server by now.
+        // Ignored if the player has connected to another server since then.
         if (change.Online == false && (before.Machine != serverId || before.Online == 0)) return null;
         bool wasOnline = before.Online == 1;
         bool isOnline = change.Online ?? wasOnline;

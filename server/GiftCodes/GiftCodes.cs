@@ -11,7 +11,8 @@ sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most) : IR
 sealed record GiftCodeUse : IRow { public static string Class => "_GiftUse"; }
 
 /// <summary>
-/// The service that redeems operators' gift codes, see <see cref="OperatorCommands"/>. The row's ID is the code.
+/// The service that redeems operators' gift codes, see <see cref="OperatorCommands"/>. The ID of a
+/// <see cref="GiftCode"/> row is the code itself.
 /// </summary>
 sealed class GiftCodes(Database database, RowStore store, PlayerActions playerActions, WrongCodeLimiter limiter,
     TimeProvider clock, GiftCodeService outside, ILogger log)
@@ -70,8 +71,8 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         if (await RowStore.Has<GiftCodeUse>(work, use)) return new(Used, []);
         int taken = gift.most == null ? 0 : await RowStore.Count<GiftCodeUse>(work, row.Id);
         if (taken >= gift.most) return new(NoneLeft, []);
-        // The second half is for accounts that have played, or somebody with many new accounts would take it all. A
-        // code for a single player is exempt.
+        // The second half of the uses is reserved for accounts that have played a match. Otherwise somebody with many
+        // new accounts could take them all. Anybody can redeem a code for a single player.
         if (taken > 0 && taken >= gift.most / 2 && !await Accounts.HasPlayed(work, accountId))
             return new(PlayFirst, []);
         await store.Add(work, row.Id, new GiftCodeUse(), use);

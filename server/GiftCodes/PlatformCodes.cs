@@ -11,8 +11,9 @@ sealed record PlatformCode(Guid number, GiftCodeReward[]? prizes = null) : IRow
 }
 
 /// <summary>
-/// The service that redeems codes of the store platform. A request there uses up the code, and may take long. A player
-/// who repeats the request meanwhile, or hasn't received the response, gets the same response, and the reward once.
+/// The service that redeems codes of the store platform. A request to the platform uses up the code, and may take long.
+/// If players repeat the request because they haven't received the response, they get the same response, and the reward
+/// only once.
 /// </summary>
 sealed class PlatformCodes(Database database, RowStore store, PlatformCodeService service,
     Func<UnitOfWork, string, GiftCodeReward[], Task> give, WrongCodeLimiter limiter, ILogger log)
@@ -24,8 +25,8 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     readonly ConcurrentDictionary<string, Lazy<Task<GiftCodeResult>>> pendingRequests = [];
 
     /// <summary>
-    /// Completes when all current requests have been settled. The service names a code's reward only once, and later
-    /// calls the code used.
+    /// Completes when all current requests have been settled. The service returns the reward of a code only once. Later
+    /// it only reports that the code has been used.
     /// </summary>
     public Task WaitForPending() => Task.WhenAll(pendingRequests.Values.Select(static answer => answer.Value));
 
@@ -81,7 +82,8 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
         row.Read<PlatformCode>().prizes is { } prizes ? new(0, prizes) : null;
 
     /// <summary>
-    /// Handles a used code without a reward: another server may be about to give it, or the response was lost.
+    /// Handles a code that the service reports as used, though the player has no reward for it. Another server may be
+    /// about to give the reward, or the response was lost.
     /// </summary>
     async Task<GiftCodeResult> AwaitOtherServer(string use, string accountId, int polls)
     {

@@ -1,13 +1,13 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// Limits wrong gift codes, because words and short codes could be guessed. Right ones don't count, even if a whole
+/// Limits wrong gift codes, because words and short codes could be guessed. Correct codes don't count, even if a whole
 /// school redeems them.
 /// </summary>
 sealed class WrongCodeLimiter(QuotaTracker quotas, ConnectedPlayers players)
 {
     /// <exception cref="CloudException">
-    /// The player, or others at the same IP address, have tried too many wrong codes.
+    /// The player, or other players at the same IP address, have tried too many wrong codes.
     /// </exception>
     public void Check(string account)
     {

@@ -4,12 +4,12 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>The settings of a match, as its room has chosen them.</summary>
+/// <summary>Creates the settings of a match from the choices in its room.</summary>
 static class MatchConfigFactory
 {
     /// <summary>
     /// Returns the settings. The bots' skill depends on the experience of the player who leads the room. In ranked
-    /// matches the best player counts, so that nobody lets a beginner lead.
+    /// matches the player with the highest rank counts. Otherwise teams would let a beginner lead.
     /// </summary>
     /// <param name="config">The settings that all matches share.</param>
     /// <param name="playerCount">The number of players with a seat.</param>

@@ -13,8 +13,8 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     readonly Lazy<ProfanityFilter> words = new(() => ProfanityFilter.Read(options.Data ?? DataFolder.Find()));
 
     /// <summary>
-    /// Seconds that the first tick waits for missing players. After a move to another server they first have to find
-    /// it.
+    /// Seconds that the first tick waits for missing players. If the match has moved to another server, the players
+    /// first have to find that server.
     /// </summary>
     const double StartDelay = .5, StartDelayAfterMove = 2;
 
@@ -63,7 +63,8 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             if (starter != null) limiter.Add(here, starter);
         });
 
-        // Players whose connections are closed request the match again at once, and would bring it back.
+        // Marks the match as over before its connections are closed. Otherwise the clients would request it again, and
+        // the server would continue it.
         async Task End()
         {
             await UpdateMatch(row.Id, static match => match with { IsOver = true });
@@ -71,7 +72,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         }
     }
 
-    /// <summary>Counts the database work for what a player sends to a match, as for any request.</summary>
+    /// <summary>Counts the database work against the player's quota, as for any request.</summary>
     Task<T> ChargeTo<T>(MatchClient client, Func<Task<T>> query)
     {
         new CallerContext(quotas, client.AccountId, ConnectionLimiter.GetAddressKey(client.Peer.Address)).MakeCurrent();
@@ -82,7 +83,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     {
         options.OnMatchSimulated?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = UpdateMatch(row.Id, match => match with { IsDecided = true });
-        // Players who have never come aren't part of the result.
+        // Players who never connected aren't part of the result.
         var seats = match.Seats.Select(
             (seat, slot) => new Rules.MatchParticipant(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick),
                 seat.HasFriends, here.Referee!.InsultCounts[slot], Raised: 0));
@@ -98,8 +99,8 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     }
 
     /// <summary>
-    /// Suspends players who refused the match, weren't ready or never came, so that they keep nobody waiting for a
-    /// while. If a server failed in between, nobody is to blame.
+    /// Ends a match that didn't begin because somebody refused it, wasn't ready or never connected. These players are
+    /// suspended for a while, unless a server failure was the reason.
     /// </summary>
     void CallOff(string id, RunningMatch match, NetworkMatch here, Frame frame)
     {
@@ -116,7 +117,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         }
     }
 
-    /// <param name="also">Runs in the same transaction, if there was something to change.</param>
+    /// <param name="also">Runs in the same transaction, but only if the match has changed.</param>
     public async Task UpdateMatch(string id, Func<RunningMatch, RunningMatch> change,
         Func<UnitOfWork, Task>? also = null)
     {

@@ -7,12 +7,12 @@ namespace Velmora.Server;
 sealed class MatchLimiter(ConnectedPlayers players)
 {
     /// <summary>
-    /// How many matches of an account that has played don't count for its IP address. One that the player has left may
-    /// go on with others, and another one may wait for bots to play it to its end.
+    /// How many matches of an account that has played don't count for its IP address. Players may have several, because
+    /// a match that they have left continues with others, or until bots have finished it.
     /// </summary>
     public const int Guaranteed = 3;
 
-    /// <param name="IpAddress">Null: the match doesn't count for an IP address.</param>
+    /// <param name="IpAddress">Null if the match doesn't count for an IP address.</param>
     readonly record struct StartedMatch(NetworkMatch Match, string Account, string? IpAddress);
 
     readonly List<StartedMatch> matches = [];

@@ -11,11 +11,13 @@ readonly record struct MatchMember(string AccountId, Properties Properties, bool
 readonly record struct MatchSeat(string Player, int Side, bool HasFriends);
 
 /// <summary>A room whose match begins.</summary>
-/// <param name="Key">Unique among all rooms, wherever their players come from.</param>
-/// <param name="Id">Unique even among rooms that have had the same name.</param>
+/// <param name="Key">
+/// The key of the room's grain, which contains the fingerprint of the match rules and the room's name.
+/// </param>
+/// <param name="Id">Different from the IDs of earlier rooms with the same name.</param>
 /// <param name="Members">The members. The first one leads the room.</param>
 /// <param name="IsFromMatchmaking">
-/// Whether matchmaking has brought the members together, and not they themselves.
+/// True if matchmaking has chosen the members, false if they have entered the room themselves.
 /// </param>
 [GenerateSerializer, Immutable]
 sealed record MatchLineUp(string Key, Guid Id, Properties Properties, MatchMember[] Members, bool IsFromMatchmaking)
@@ -36,7 +38,7 @@ sealed record MatchLineUp(string Key, Guid Id, Properties Properties, MatchMembe
             int side = mode.Opponents == Opponents.Bots ? 0
                 : Properties.Get(RoomProperties.GetSideKey(player), properties.Get(PlayerProperties.Side, -1));
             if (side is not (0 or 1) && mode.Opponents == Opponents.Guests) continue;
-            // The client has invented a side.
+            // The client has sent an invalid side, or a full one.
             if (side is not (0 or 1) || IsFull(side)) side = IsFull(0) ? 1 : 0;
             if (!IsFull(side)) seats.Add(new(player, side, hasFriends));
         }

@@ -4,8 +4,8 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The directory of matches and their servers. A match runs on the server that was asked for it first. If that one is
-/// gone, the next one that a player asks continues the match.
+/// The directory of matches and their servers. A match runs on the server that gets the first request to enter it. If
+/// that server stops, the next server that gets such a request continues the match.
 /// </summary>
 sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterEvents clusterEvents, RelayPorts relays,
     SavedMatches saved, MatchRulesStore rules, MatchHost matchHost,
@@ -13,10 +13,10 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 {
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
-    /// <summary>News: a match continues on another server.</summary>
+    /// <summary>An event for all servers: a match continues on another server.</summary>
     sealed record MatchMoved(string Match, int Moves) : IClusterEvent;
 
-    /// <summary>News: a player has gone on to another match.</summary>
+    /// <summary>An event for all servers: a player has left a match for another one.</summary>
     sealed record PlayerLeftMatch(string Match, int Slot) : IClusterEvent;
 
     public void SubscribeToEvents()
@@ -30,8 +30,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     }
 
     /// <summary>
-    /// Reads a match without locking it, because most requests find none. If another server that runs it hangs, the
-    /// caller notices that here, where nobody else waits.
+    /// Reads a match without locking it, because most requests find none. Throws if the match runs on another server
+    /// that hangs. Here the caller holds no locks, so nobody else waits.
     /// </summary>
     public async Task<RunningMatch?> Find(string place, string which)
     {
@@ -43,15 +43,20 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     }
 
     /// <summary>
-    /// Returns whether the match is being played, so that leaving it lets others down. It isn't if its server is gone
-    /// for good.
+    /// Returns whether the match is being played, so that players who leave it let others down. False if its server has
+    /// left the cluster.
     /// </summary>
     public bool IsRunning(RunningMatch match) =>
         match is { IsOver: false, IsDecided: false } && silo.IsListed(match.Machine);
 
-    /// <summary>Runs a match on the server where it has begun, or from now on here.</summary>
+    /// <summary>
+    /// Runs a match. If it is new or its server has left the cluster, it runs on this server from now on. Otherwise it
+    /// stays where it is.
+    /// </summary>
     /// <param name="accountId">The account that asks for it.</param>
-    /// <exception cref="IncompatibleProgramException">Neither server can run it.</exception>
+    /// <exception cref="IncompatibleProgramException">
+    /// The match's server is gone, and this one can't continue it.
+    /// </exception>
     public async Task<RunningMatch> Run(UnitOfWork work, StoredRow row, RunningMatch match, string accountId)
     {
         bool isNew = match.Machine.Length == 0;
@@ -86,9 +91,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     }
 
     /// <summary>
-    /// Looks for another server that can continue a match. While servers are updated one after the other, some still
-    /// have the program with which it has begun. Once there is none, nobody knows how the match would have continued:
-    /// it ends, and counts for nobody.
+    /// Looks for another server that can continue a match. While servers are updated one after the other, some have the
+    /// program with which the match began. If none of them has it, the match ends without a result.
     /// </summary>
     /// <returns>Whether the match continues.</returns>
     public async Task<bool> HandOverMatch(string id)
@@ -111,8 +115,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     }
 
     /// <summary>
-    /// Continues the matches that ran here when this server ended, unless they run elsewhere. Their players return, or
-    /// the matches are judged without them.
+    /// Continues the matches that ran here when this server ended, unless they run elsewhere. If the players don't
+    /// return, this server determines the results without them.
     /// </summary>
     public Task Resume(CancellationToken end) =>
         Task.WhenAll(saved.Find().Select(found => Resume(found.Match, found.Since, end)));
@@ -152,7 +156,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     {
         var row = await store.Lock<RunningMatch>(work, id);
         var match = row == null ? null : row.Read<RunningMatch>();
-        // A player's request has continued it already.
+        // A player's request was faster, and has continued the match on this server.
         if (match?.Machine == database.Machine) return true;
         if (match == null || await Settlements.Find(work, id) != null || silo.IsListed(match.Machine))
         {
@@ -172,7 +176,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         await store.Replace(work, row, match);
     }
 
-    /// <summary>Closes matches that others have taken over while this server stood still.</summary>
+    /// <summary>Closes matches that other servers have taken over while this one hung.</summary>
     async Task CloseLostMatches()
     {
         var here = await relays.GetRunning();
@@ -185,6 +189,6 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             var moves = matches.ToDictionary(m => m.Id, m => m.Moves);
             foreach (string match in here) relays.CloseMovedMatch(match, moves.GetValueOrDefault(match, int.MaxValue));
         }
-        catch (DbException) { }              // cut off again, so this runs once more later
+        catch (DbException) { }              // the connection is lost; this runs again when it is back
     }
 }

@@ -4,11 +4,11 @@ using System.Security.Cryptography;
 namespace Velmora.Server;
 
 /// <summary>
-/// The pass for a seat in a match. Any server can write it for the one that runs the match, because both have the
-/// match's key.
+/// The pass for a seat in a match. Any server can issue it. The server that runs the match can check it, because both
+/// know the match's key.
 /// </summary>
 /// <param name="Slot">-1 for spectators.</param>
-/// <param name="Until">Unix milliseconds.</param>
+/// <param name="Until">When the pass expires, in Unix milliseconds.</param>
 readonly record struct MatchPass(string Match, string AccountId, int Slot, long Until)
 {
     const int IdBytes = 12, NumberBytes = 8, SignatureBytes = 16;
@@ -16,7 +16,9 @@ readonly record struct MatchPass(string Match, string AccountId, int Slot, long 
 
     public const int Bytes = Signed + SignatureBytes;
 
-    /// <summary>Writes the pass. No two are alike, so that each is valid once.</summary>
+    /// <summary>
+    /// Writes the pass, with a random number so that each pass is different and can be used only once.
+    /// </summary>
     public byte[] Write(byte[] key)
     {
         var bytes = new byte[Bytes];

@@ -6,13 +6,13 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// The players of a match, as their accounts describe them. They only choose their hero, skin and heirlooms from what
-/// they own, and whether they are ready.
+/// Creates the players of a match from their accounts. Players can only choose a hero, a skin and heirlooms that they
+/// own, and say whether they are ready.
 /// </summary>
 sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> content, ILogger log)
 {
     const int Attempts = 5;
-    const int MaxAvatarLength = 1000;        // of an avatar: the ticks of all players contain it
+    const int MaxAvatarLength = 1000;        // limited, because the ticks that all players get contain it
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
 
@@ -28,8 +28,12 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
         return [.. seats.Select(seat => ApplyChoices(heroes, rows, seat, mode, [new()], null)[0])];
     }
 
-    /// <param name="choices">In their order. The account is read once for all of them.</param>
-    /// <param name="known">What the match knows of the player. A hero that the match has assigned stays theirs.</param>
+    /// <param name="choices">
+    /// The choices, in the order in which the player made them. The account is read once for all of them.
+    /// </param>
+    /// <param name="known">
+    /// The player as the match has them, or null before it begins. They keep a hero that the match has assigned.
+    /// </param>
     public async Task<RuntimePlayer[]> ApplyChoices(MatchSeat seat, MatchModeType mode,
         IReadOnlyList<PlayerChoice> choices, RuntimePlayer? known)
     {
@@ -99,8 +103,8 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     }
 
     /// <summary>
-    /// Applies a choice without the account, because the others don't wait for it. It allows the heroes that were
-    /// allowed when the match began.
+    /// Applies a choice while the account can't be read, so that the other players don't have to wait. Allows the
+    /// heroes that were allowed when the match began.
     /// </summary>
     static RuntimePlayer ApplyOffline(PlayerChoice choice, RuntimePlayer known, HeroInfo[] heroes)
     {

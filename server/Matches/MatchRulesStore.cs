@@ -3,8 +3,8 @@ using System.Collections.Concurrent;
 namespace Velmora.Server;
 
 /// <summary>
-/// The rules of matches: all game data that affect them, and the program that belongs to them. The row's ID is their
-/// fingerprint.
+/// The rules of matches: all game data that affect matches, and the fingerprint of the program. The row's ID is the
+/// fingerprint of both.
 /// </summary>
 sealed record StoredMatchRules(string program, Dictionary<string, string> pack) : IRow
 {
@@ -12,15 +12,15 @@ sealed record StoredMatchRules(string program, Dictionary<string, string> pack) 
 }
 
 /// <summary>
-/// The rules with which matches have begun, by fingerprint. An update may change any hero, but matches that are running
-/// then are judged by the old rules. Only if the program has changed, nobody knows how it would have played them.
+/// The rules with which matches have begun, by fingerprint. If an update changes the game data, running matches
+/// continue with the old data. If it changes the program, the new program can't continue them.
 /// </summary>
 /// <param name="program">The fingerprint of this program.</param>
 sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, string program)
 {
     readonly ConcurrentDictionary<string, Lazy<Sim.Content>> loaded = [];
 
-    /// <summary>Stores the current rules, because a match begins with them.</summary>
+    /// <summary>Stores the current rules for a match that begins with them.</summary>
     public async Task SaveCurrent(UnitOfWork work)
     {
         var current = await content.Value;

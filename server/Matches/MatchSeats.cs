@@ -48,7 +48,7 @@ static class MatchSeats
     }
 
     /// <summary>Takes all of the player's seats away.</summary>
-    /// <param name="leaves">returns whether the match of a seat is still running</param>
+    /// <param name="leaves">returns whether the match of a seat is running</param>
     public static async Task LeaveAll(UnitOfWork work, RowStore store, string player,
         Func<StoredSeat, Task<bool>> leaves)
     {
@@ -63,7 +63,7 @@ static class MatchSeats
         }
     }
 
-    /// <summary>Returns the matches in which the player still has a seat.</summary>
+    /// <summary>Returns the matches in which the player has a seat that they haven't left.</summary>
     public static Task<IEnumerable<StoredRow>> GetCurrent(DbConnection connection, string player) =>
         connection.QueryAsync<StoredRow>($"""
             {StoredRow.SelectFrom<RunningMatch>()} and id in (select data->>'{nameof(StoredSeat.match)}' from record
@@ -98,7 +98,7 @@ static class MatchSeats
         """, new { player });
 
     /// <summary>Settles the pot for a player.</summary>
-    /// <returns>What the player had paid.</returns>
+    /// <returns>The amount that the player had paid.</returns>
     public static async Task<int> RemoveStake(UnitOfWork work, RowStore store, string match, string player)
     {
         var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player));

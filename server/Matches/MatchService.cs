@@ -58,13 +58,13 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
             throw hasSameRules ? new CloudException(CloudError.NotFound, "there is no such match")
                 : new CloudException(CloudError.Outdated, "this server uses other match rules");
         }
-        // The commands of this practice mode give players whatever they like.
+        // Players have commands in this practice mode that give them anything, so no server runs it.
         if (room.Mode.Seats == 1)
             throw new CloudException(CloudError.Forbidden, "this mode is only played on the device itself");
         // Otherwise players could choose their opponents.
         if (room.Mode.Opponents != Opponents.Guests && !room.IsFromMatchmaking && !options.HasStandIns)
             throw new CloudException(CloudError.Forbidden, "only matchmaking can start this kind of match");
-        // Only new matches count, because spectators return as often as their connection breaks.
+        // Only new matches count, because spectators request the match again each time their connection breaks.
         if (!isThere)
         {
             limiter.Check(accountId);
@@ -82,8 +82,11 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         return ticket ?? throw new CloudException(CloudError.Forbidden, "this player has no seat in the match");
     }
 
-    /// <summary>Returns the match of a room. An earlier match in a room of the same name gives up its place.</summary>
-    /// <param name="roomId">Null: no other room has had its name.</param>
+    /// <summary>
+    /// Returns the match of a room, or null if it has none. If the match belongs to an earlier room of the same name,
+    /// its row gives up the slot for the new match.
+    /// </summary>
+    /// <param name="roomId">Null if no other room can have had the same name.</param>
     async Task<StoredRow?> Find(UnitOfWork work, string key, Guid? roomId)
     {
         var row = await store.Lock<RunningMatch>(work, of: key);
@@ -117,9 +120,10 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     }
 
     /// <summary>
-    /// Gives the player a seat. An account plays one match: bots take over in the one before, and there is no way back.
+    /// Gives the player a seat. An account plays one match at a time. Bots take over its seat in the earlier match, and
+    /// the player can't return to that match.
     /// </summary>
-    /// <param name="leaves">See <see cref="EnterMatch"/>.</param>
+    /// <param name="leaves">See <see cref="EnterMatch.AbandonedMatch"/>.</param>
     async Task AssignSeat(UnitOfWork work, string match, string accountId, string? leaves)
     {
         if (await MatchSeats.HasLeft(work, match, accountId) is { } hasLeft)

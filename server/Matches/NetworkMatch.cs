@@ -7,13 +7,13 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// A match that runs on this server. Each packet contains all closed ticks that the client hasn't confirmed, so nothing
-/// is requested again. It also contains the known inputs of the next ticks, so that one or two lost packets hardly
-/// delay a key press. Use it only on the thread of its <see cref="RelayPort"/>.
+/// A match that runs on this server. Each packet contains all closed ticks that the client hasn't confirmed, so clients
+/// needn't request lost packets. It also contains the known inputs of the next ticks, so that one or two lost packets
+/// hardly delay a key press. Use it only on the thread of its <see cref="RelayPort"/>.
 /// </summary>
-/// <param name="wait">How many ticks the first one waits for missing players.</param>
+/// <param name="wait">How many ticks the match waits for missing players before it begins.</param>
 /// <param name="isMoved">
-/// Whether the match has begun on a server that is gone. The players know how far it has come.
+/// Whether the match began on another server, which has stopped. The clients may have ticks that this server lacks.
 /// </param>
 sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread,
     ILogger log)
@@ -21,8 +21,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     const int Second = RelayPackets.TicksPerSecond, MaxTicksAlone = 120 * Second;
 
     /// <summary>
-    /// Ticks to wait for players who know what happened. A long match is a megabyte, which takes time to upload; its
-    /// last second arrives at once.
+    /// Maximum ticks to wait for clients to send the match's history: if this server has none of it, and if only the
+    /// end is missing. The history of a long match is a megabyte, which takes time to upload.
     /// </summary>
     const int MaxHistoryWait = 15 * Second, MaxHistoryRest = 2 * Second;
 
@@ -32,23 +32,22 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     const int MaxTicksAfterResult = 5 * 60 * Second, MaxTicks = 3 * 60 * 60 * Second;
 
     const int InputBytes = 4 + 16;
-    const int TicksPerHistoryPacket = 2000;     // ticks per packet for players who come late
-    // Choices and raises at once, and ticks for each further one.
+    const int TicksPerHistoryPacket = 2000;     // ticks per packet for players who join late
+    // Maximum choices and raises that a player can send at once, and ticks until they can send one more.
     const int MaxPendingChoices = 5 * RelayPackets.MaxCommandsAhead, TicksPerChoice = 15;
-    // Bytes: a message of 31 characters; a hero with skin and heirlooms.
+    // Maximum bytes of a command, such as a chat message of 31 characters, and of a choice of hero, skin and heirlooms.
     const int MaxCommandBytes = 160, MaxChoiceBytes = 16;
-    const int MaxHistoryBytes = 4 << 20;         // bytes: the ticks of some hours
+    const int MaxHistoryBytes = 4 << 20;         // enough for some hours
 
     static readonly MatchRules rules = new();
 
     /// <summary>
-    /// Ticks before the end. A player who leaves within the first, or loses the connection within the second, still
-    /// counts as present.
+    /// How many ticks before the end a player may leave, or lose the connection, and still counts as present.
     /// </summary>
     const int LeaveTolerance = Second, DisconnectTolerance = 60 * Second;
 
     readonly List<MatchClient> clients = [];
-    readonly List<MatchClient> unconfirmed = [];           // they haven't confirmed their address yet
+    readonly List<MatchClient> unconfirmed = [];           // clients that haven't confirmed their address
     // How many ticks each player is known to have.
     readonly int[] knownTicks = new int[Frame.MaxPlayers];
     // Choices and raises that count towards each player's limit, also after they reconnect.
@@ -58,7 +57,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     readonly HashSet<int> awaitedSlots = [];        // slots of players who may return
     readonly NetDataWriter packet = new(), early = new();
     SignedTicks ticks = new(rules, key);
-    SignedTicks? claimedTicks;                          // by a player, if it is more than this server knows
+    SignedTicks? claimedTicks;                          // from a player who has more ticks than this server
     Task<SignedTicks?>? saved;
     Relay? relay;
     int age, ticksAlone, ticksAfterResult, awaited;
@@ -73,13 +72,13 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Determines the result; null if the match has no consequences.</summary>
     public ServerSimulation? Referee { get; init; }
 
-    /// <summary>Saves the ticks, so that they outlive this server; null if they aren't saved.</summary>
+    /// <summary>Saves the ticks, so that the match can continue after a restart; null if they aren't saved.</summary>
     public SavedTicks? Saved { get; init; }
 
     /// <summary>False if the players have been gone for so long that the match only needs a result.</summary>
     public bool IsAwaited { get; init; } = true;
 
-    /// <summary>Whether the match has begun on another server and nobody has come for it since.</summary>
+    /// <summary>Whether the match began on another server and hasn't continued on this one.</summary>
     public bool IsAbandoned => isMoved && relay == null;
 
     /// <summary>The players with a seat, before they have chosen anything.</summary>
@@ -92,14 +91,14 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public required Func<MatchClient, Task<int>> GetPaidStake { get; init; }
 
     /// <summary>
-    /// Whether all players have left, or nobody has been here for long. Before the match begins others may still be on
-    /// their way.
+    /// Whether all players have left, or none has been connected for a long time. Before the match begins only the
+    /// second reason counts, because players may be about to connect.
     /// </summary>
     public bool IsOver => isExpired || clients.Count == 0
         && (ticks.Log.Count > 0 && awaitedSlots.Count == 0 || ticksAlone > MaxTicksAlone);
 
     /// <summary>
-    /// Called once when the match should end although players are still there. The handler calls <see cref="Expire"/>
+    /// Called once when the match should end although players are connected. The handler calls <see cref="Expire"/>
     /// when nobody can return any more.
     /// </summary>
     public Action? TimeUp { get; init; }
@@ -107,13 +106,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public void Expire() => isExpired = true;
 
     /// <summary>
-    /// Whether the match needs nothing any more, because it has ended here and has been simulated. Can be called on any
-    /// thread.
+    /// Whether the match has been closed and its simulation is over, so it costs nothing. Can be called on any thread.
     /// </summary>
     public bool IsFinished => isClosed && Referee?.IsOver != false;
 
     /// <summary>
-    /// Whether the match has begun on another server and nobody knows what happened, so it can't have a result.
+    /// Whether the match began on another server and this one has none of its ticks, so it can't have a result.
     /// </summary>
     public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
 
@@ -127,7 +125,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         return new(MatchPass.DerivePacketKey(pass, key), isRelay: true);
     }
 
-    /// <summary>Accepts a connection with a valid pass. Its IP address may still be forged.</summary>
+    /// <summary>
+    /// Accepts a connection with a valid pass. Its IP address may be forged until the client has confirmed it.
+    /// </summary>
     public void Accept(LiteNetPeer peer, MatchPass pass, ReadOnlySpan<byte> hello)
     {
         var client = new MatchClient(this, peer, pass)
@@ -149,8 +149,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Handles a packet before the address is confirmed. Each wrong response gets one question, which is no longer than
-    /// the response.
+    /// Handles a packet before the address is confirmed. Each wrong response gets a new challenge, which is never
+    /// longer than the response. Otherwise attackers could use the server to flood a forged address.
     /// </summary>
     void HandleChallengeResponse(MatchClient client, ReadOnlySpan<byte> answer)
     {
@@ -192,12 +192,13 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (awaitedSlots.Remove(slot)) Volatile.Write(ref hasLeft[slot], true);
     }
 
-    /// <summary>Returns whether the player has ever been there. Can be called on any thread.</summary>
+    /// <summary>Returns whether the player has ever received a tick. Can be called on any thread.</summary>
     public bool HasJoined(int slot) => Volatile.Read(ref knownTicks[slot]) > 0;
 
     /// <summary>
-    /// Returns whether the player was there when this many ticks were closed, or had only lost the connection. Players
-    /// needn't have seen what bots did after a server's end. Can be called on any thread.
+    /// Returns whether the player was present when this many ticks were closed. Players who had only just left or lost
+    /// the connection count as present. If no player continued the match after its server stopped, later ticks don't
+    /// count. Can be called on any thread.
     /// </summary>
     public bool HasSeen(int slot, int count)
     {
@@ -272,8 +273,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     // ---- the beginning
 
     /// <summary>
-    /// Reads the saved ticks from this server's disk, without holding up other matches. Returns false until that is
-    /// done.
+    /// Reads the saved ticks from this server's disk, without delaying other matches. Returns false until they have
+    /// been read.
     /// </summary>
     bool TryLoadSavedTicks()
     {
@@ -295,8 +296,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Starts the match. All players who claim to know more ticks are asked for them. The match waits for them only
-    /// once, because some claim it each time they come and never respond.
+    /// Starts the match. If clients claim to have more ticks than this server, it asks for them first. The total wait
+    /// is limited, because a client could claim that at each connection and never respond.
     /// </summary>
     void Begin()
     {
@@ -378,7 +379,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     /// <summary>
     /// Sends the ticks that a client lacks. If they don't fit into a single packet, they are sent reliably, and later
-    /// ticks don't wait for them: one player's data holds up nobody's match.
+    /// packets contain only newer ticks.
     /// </summary>
     void Send(MatchClient client)
     {
@@ -414,8 +415,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Runs everything that handles a player's data, now or later. If it fails, only this player is disconnected. An
-    /// exception outside would end the match for all players, or lose the packets of others.
+    /// Runs an action that handles a player's data. If it fails, only this player is disconnected. Without this method,
+    /// an exception would end the match for all players, or lose other players' packets.
     /// </summary>
     void HandleSafely(MatchClient client, Action action)
     {
@@ -457,8 +458,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Checks a choice or a raise against the player's account. Nothing is dropped: a client that sends more than the
-    /// game does is disconnected, and then sends again what no tick contains.
+    /// Checks a choice or a raise against the player's account. No message is dropped. A client that sends too many is
+    /// disconnected, and repeats those that no tick contains when it reconnects.
     /// </summary>
     void CheckChoices(MatchClient client, IWire message, int tick = 0)
     {
@@ -469,7 +470,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (!client.IsBeingChecked) CheckChoices(client);
     }
 
-    /// <summary>Checks everything that the player has sent meanwhile, with a single query.</summary>
+    /// <summary>Checks all pending messages of the player with a single query.</summary>
     void CheckChoices(MatchClient client)
     {
         var messages = client.PendingMessages;
@@ -490,8 +491,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
             return (records, paid);
         }
 
-        // Everybody sees the stakes on the scoreboard. An unpaid raise raises nothing but still gets its tick, because
-        // the client counts what has arrived.
+        // Everybody sees the stakes on the scoreboard. An unpaid raise is replaced by an empty one, not dropped,
+        // because the client counts how many of its commands arrive.
         void ApplyChecked((RuntimePlayer[] Records, int Paid) found)
         {
             int next = 0;
@@ -559,8 +560,8 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     public required byte[] Signature;
 
     /// <summary>
-    /// The match's history on an earlier server, as far as the client has sent it, whether it was asked, and whether
-    /// that was all.
+    /// The match's history on an earlier server, as far as the client has sent it. The flags say whether the server has
+    /// asked the client for it, and whether it is complete.
     /// </summary>
     public MemoryStream ReceivedHistory = new();
     public bool IsAsked, HasSentHistory;

@@ -6,15 +6,15 @@ using LiteNetLib.Layers;
 namespace Velmora.Server;
 
 /// <summary>
-/// The filter that decrypts the packets at a port, and drops those that no player in a match has sent. It also limits
-/// how many a player sends. Excess packets are dropped, as if they were lost on the way. The limit is counted in ticks,
-/// which is cheaper than reading the clock.
+/// The filter that decrypts the packets at a port, and drops packets that no player in a match has sent. It also limits
+/// how many packets a player can send. Excess packets are dropped, as if they were lost on the way. The limit is
+/// counted in ticks, which is cheaper than reading the clock.
 /// </summary>
 /// <remarks>
-/// The network library combines up to two hundred small messages in a packet, and each is as much work as one by
-/// itself.
+/// The network library combines up to two hundred small messages in a packet, and each message is as much work as a
+/// separate packet.
 /// </remarks>
-/// <param name="usePass">Returns the cipher for a stranger's pass, or null if the pass isn't valid.</param>
+/// <param name="usePass">Returns the cipher for the pass of a new sender, or null if the pass isn't valid.</param>
 sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : PacketLayerBase(PacketCipher.ExtraBytes)
 {
     /// <summary>A player with a connection to a match, and the messages that they have used up.</summary>
@@ -30,16 +30,16 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     static readonly int perPlayer = (int)Limits.Messages.PerAccount;
 
     /// <summary>
-    /// How packets with several messages begin, and where the first message follows after its length.
+    /// The header of packets that contain several messages: the type, and the position of the first message's length.
     /// </summary>
     const int TypeMask = 0x1F, Merged = 13, MergedReliably = 2, MergedHeaderBytes = 1, ReliableHeaderBytes = 4;
 
-    /// <summary>Ticks for which a quiet sender saves up unused messages.</summary>
+    /// <summary>How many ticks a quiet sender can save up unused messages for.</summary>
     public const int MaxSavedTicks = 120;
 
     /// <summary>
-    /// Dropped packets between two checks that put the port under pressure: the system buffers few, and more would push
-    /// out the players'.
+    /// Number of dropped packets between two checks above which the port counts as flooded. It is then read more often,
+    /// because the system buffers few packets, and a flood would push out those of the players.
     /// </summary>
     const int PressureThreshold = 100;
 
@@ -48,7 +48,8 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     int packetCount, droppedPackets;
 
     /// <summary>
-    /// The cipher of the stranger whose valid pass is in the current packet, or null if there is none.
+    /// The cipher for the new sender whose valid pass is in the current packet, or null if the packet has no valid
+    /// pass.
     /// </summary>
     public PacketCipher? Newcomer { get; private set; }
 
@@ -62,7 +63,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
         Newcomer = null;
         if (TryDecrypt(from, data, ref length)) return;
         droppedPackets++;
-        length = 0;                         // the network library drops it
+        length = 0;                         // the network library drops empty packets
     }
 
     bool TryDecrypt(IPEndPoint from, byte[] data, ref int length)
@@ -80,8 +81,8 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
         if (passBytes == 0) return false;
         var pass = PacketCipher.GetPass(data.AsSpan(0, length), passBytes);
         if (pass.IsEmpty) return false;
-        // A new connection replaces the last one from its address. Others could forge that address, and have a pass of
-        // their own.
+        // A new connection replaces the last one from the same address, but only that of the same account. Otherwise
+        // players with a pass could forge the address and disconnect others.
         if (player is { IsGone: false } && player.AccountId != MatchPass.Read(pass).AccountId) return false;
         Newcomer = usePass(pass);
         if (Newcomer?.TryDecrypt(data, ref length, passBytes) != true) return false;
@@ -114,7 +115,9 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
         else length = 0;
     }
 
-    /// <summary>Returns how many packets have come since the last call, and whether some were too many.</summary>
+    /// <summary>
+    /// Returns how many packets have arrived since the last call, and whether the port is being flooded.
+    /// </summary>
     public (int Came, bool IsPressed) Count()
     {
         var counted = (packetCount, droppedPackets > PressureThreshold);

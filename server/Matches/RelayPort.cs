@@ -5,8 +5,8 @@ using LiteNetLib.Utils;
 namespace Velmora.Server;
 
 /// <summary>
-/// The matches that share a port. One thread closes their ticks, and only this thread may touch them. Everybody else
-/// passes their work to <see cref="Enqueue"/>.
+/// The matches that share a port. One thread closes their ticks, and only this thread may touch them. Other threads
+/// pass their work to <see cref="Enqueue"/>.
 /// </summary>
 sealed class RelayPort : IDisposable, INetLogger
 {
@@ -40,7 +40,7 @@ sealed class RelayPort : IDisposable, INetLogger
     /// <summary>Raised when a player becomes a spectator here, on the thread of the ticks.</summary>
     public event Action<string>? SpectatorJoined;
 
-    /// <summary>The last stranger with a valid pass.</summary>
+    /// <summary>The last new sender with a valid pass.</summary>
     (NetworkMatch Match, MatchPass Pass, PacketCipher Cipher)? newcomer;
 
     volatile bool isOver;
@@ -79,8 +79,8 @@ sealed class RelayPort : IDisposable, INetLogger
     public int Matches => matches.Count;
 
     /// <summary>
-    /// Ignores these messages: they complain about invalid packets, which anybody can send. The caller learns that a
-    /// port is taken.
+    /// Ignores the network library's log. It reports invalid packets, which anybody can send, and ports in use, which
+    /// the server reports itself.
     /// </summary>
     void INetLogger.WriteNet(NetLogLevel level, string text, params object[] parts) { }
 
@@ -91,7 +91,8 @@ sealed class RelayPort : IDisposable, INetLogger
     }
 
     /// <summary>
-    /// Adds a match. Does nothing if the match already runs here, unless it has been elsewhere meanwhile.
+    /// Adds a match. Does nothing if the match already runs here. A match that has moved to another server and back
+    /// replaces the old one.
     /// </summary>
     public void AddMatch(NetworkMatch match)
     {
@@ -99,10 +100,10 @@ sealed class RelayPort : IDisposable, INetLogger
         Enqueue(() => matches.TryAdd(match.Id, match));
     }
 
-    /// <summary>
-    /// Closes a match that has moved to another server since it came here. Its clients then ask where it is.
-    /// </summary>
-    /// <param name="moves">How often it had moved by then.</param>
+    /// <summary>Closes a match that has moved to another server. Its clients then ask where it continues.</summary>
+    /// <param name="moves">
+    /// How often the match has moved. A match here that has moved as often is current and stays open.
+    /// </param>
     public void CloseMovedMatch(string match, int moves) => Enqueue(() =>
     {
         if (!matches.TryGetValue(match, out var left) || left.Moves >= moves) return;
@@ -116,7 +117,7 @@ sealed class RelayPort : IDisposable, INetLogger
         if (matches.TryGetValue(match, out var left)) left.RemovePlayer(slot);
     });
 
-    /// <summary>Removes a spectator who watches another match now.</summary>
+    /// <summary>Removes a spectator from all matches here, because they watch a match on another port.</summary>
     public void RemoveSpectator(string player) => Enqueue(() => RemoveFromOthers(player));
 
     void RemoveFromOthers(string watcher)
@@ -133,7 +134,7 @@ sealed class RelayPort : IDisposable, INetLogger
 
     void Run()
     {
-        CallerContext.ClearCurrent();                              // the player who opened this port doesn't pay for it
+        CallerContext.ClearCurrent();                    // not charged to the player for whom the port was opened
         long start = clock.GetTimestamp(), updated = start;
         for (var due = tick; !isOver;)
         {
@@ -155,7 +156,7 @@ sealed class RelayPort : IDisposable, INetLogger
             net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
             updated = clock.GetTimestamp();
             var rest = due - clock.GetElapsedTime(start);
-            // The system buffers few packets, and a flood would push out the players'.
+            // The system buffers few packets, and a flood would push out those of the players.
             if (isPressed && rest > idleSleep) rest = idleSleep;
             // 0 wouldn't sleep at all.
             if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));
@@ -164,13 +165,13 @@ sealed class RelayPort : IDisposable, INetLogger
     }
 
     /// <summary>
-    /// Reads packets as long as there is time. The others wait, and those that don't fit into the system's buffer are
-    /// lost, because ticks come first.
+    /// Reads packets until the next tick is due. The remaining packets wait in the system's buffer, or are lost if it
+    /// is full, because ticks come first.
     /// </summary>
-    /// <returns>Whether somebody sends too much.</returns>
+    /// <returns>Whether the port is being flooded.</returns>
     bool ReadPackets(Func<bool> hasTime)
     {
-        net.MaxFragmentsCount = MaxFragments;             // only while reading: all ticks for a late player may be long
+        net.MaxFragmentsCount = MaxFragments;     // only while reading, because the server may send longer messages
         int came;
         bool isPressed = false;
         do
@@ -184,7 +185,9 @@ sealed class RelayPort : IDisposable, INetLogger
         return isPressed;
     }
 
-    /// <summary>Runs an action. An exception outside would end the program, and with it all matches.</summary>
+    /// <summary>
+    /// Runs an action and logs its exceptions. An unhandled one would end the program, and with it all matches.
+    /// </summary>
     void RunSafely(Action action)
     {
         try { action(); }
@@ -217,7 +220,8 @@ sealed class RelayPort : IDisposable, INetLogger
     }
 
     /// <summary>
-    /// Uses up the pass of a stranger. Anybody may send any number, so a refusal sends, stores and logs nothing.
+    /// Uses up the pass of a new sender. Anybody can send any number of invalid passes, so for those the server sends,
+    /// stores and logs nothing.
     /// </summary>
     /// <returns>The cipher of the connection, or null if the pass is invalid, expired or used already.</returns>
     PacketCipher? UsePass(ReadOnlySpan<byte> bytes)
@@ -231,7 +235,7 @@ sealed class RelayPort : IDisposable, INetLogger
         return cipher;
     }
 
-    /// <summary>Handles a request for a connection. Only the packet that contained the pass may make it.</summary>
+    /// <summary>Handles a connection request. It is only accepted in the packet that contained the pass.</summary>
     void Create(LiteConnectionRequest request)
     {
         if (newcomer is not var (match, pass, cipher) || cipher != packetFilter.Newcomer

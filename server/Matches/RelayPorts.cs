@@ -4,8 +4,8 @@ using System.Net.Sockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// The relays of all matches on this server. Up to 50 matches share a port and the core behind it. For more matches,
-/// more cores help, each with a port of its own: the next one after the server's.
+/// The relays of all matches on this server. Up to 50 matches share a port, whose thread uses one core. For more
+/// matches the server opens the next ports, at most one for each core.
 /// </summary>
 sealed class RelayPorts : IDisposable
 {
@@ -64,7 +64,7 @@ sealed class RelayPorts : IDisposable
             lock (all)
             {
                 if (all.Find(static relay => relay.Matches < MatchesPerPort) is { } free) return free.Port;
-                // If the next port is taken, matches share the others.
+                // If the next port is taken, matches share the ports that are open.
                 if (all.Count < Environment.ProcessorCount && TryOpenPort(port == 0 ? 0 : all[^1].Port + 1) is { } next)
                 {
                     all.Add(next);

@@ -3,7 +3,8 @@ using System.Collections.Concurrent;
 namespace Velmora.Server;
 
 /// <summary>
-/// A folder with the ticks of all matches on this server. They outlive it, and wait for the next one.
+/// A folder with the ticks of all matches on this server. The files remain when the server stops, so that it can
+/// continue the matches after a restart.
 /// </summary>
 sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
 {
@@ -13,8 +14,8 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
     readonly DependencyMonitor disk = new("Saving matches to " + Path.GetFullPath(folder), log);
 
     /// <summary>
-    /// Returns the saved matches, and how long ago each was last played: by this machine's clock, which dates its
-    /// files.
+    /// Returns the saved matches, and how long ago each was last played. That is measured by the clock of this machine,
+    /// because it also sets the files' times.
     /// </summary>
     public (string Match, TimeSpan Since)[] Find()
     {

@@ -4,8 +4,8 @@ namespace Velmora.Server;
 
 /// <summary>
 /// The ticks of a running match on the disk. Each second adds a signed piece. If the server is killed while it writes,
-/// the last piece may be incomplete, but the others are valid. The file is accessed by one task after the other, beside
-/// the relays.
+/// the last piece may be incomplete, but the earlier ones are valid. Tasks on other threads access the file one after
+/// the other, so no match waits for the disk.
 /// </summary>
 /// <param name="gone">Called when this server no longer writes to the file.</param>
 sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
@@ -15,7 +15,7 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     readonly Lock turn = new();
     Task last = Task.CompletedTask;
     SignedTicks? known;
-    int queuedTicks;                      // how many of the known ticks have been passed on for writing
+    int queuedTicks;                      // how many of the ticks have been queued for writing
     FileStream? stream;
     long end;
     bool isOver;
@@ -42,8 +42,7 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     }
 
     /// <summary>
-    /// Returns whether the file is free. The server that runs a match keeps it open, and may be another one on this
-    /// machine.
+    /// Returns whether no other server on this machine uses the file. The server that runs a match keeps its file open.
     /// </summary>
     public Task<bool> IsFree() => Enqueue(() =>
     {
@@ -67,14 +66,14 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     public void Delete() => Enqueue(() =>
     {
         Release();
-        // A match that was refused at once has no file, and perhaps no folder.
+        // A match that players refused at once has no file, and perhaps no folder.
         if (File.Exists(file)) File.Delete(file);
         return true;
     });
 
     /// <summary>
-    /// Saves the last ticks for the next server, because players who have seen their victory may be gone. Nothing may
-    /// follow.
+    /// Saves the remaining ticks and closes the file. The server that continues the match may need them, because
+    /// players who have seen the end may have left. Nothing can be saved afterwards.
     /// </summary>
     public Task Close()
     {
@@ -138,8 +137,8 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     }
 
     /// <summary>
-    /// Reads the valid pieces. One that begins with the first tick replaces all before it: the match has continued from
-    /// what others knew.
+    /// Reads the valid pieces. A piece that begins with the first tick replaces all earlier pieces, because the match
+    /// has then continued from ticks that players had.
     /// </summary>
     /// <param name="end">The end of the valid pieces.</param>
     static SignedTicks? Read(GameRules rules, byte[] key, ReadOnlySpan<byte> pieces, out long end)

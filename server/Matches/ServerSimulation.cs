@@ -4,16 +4,18 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// The simulation of a match, from its closed ticks alone, which determines how it ends. It runs beside the relays, a
-/// second of play at a time: on a busy machine the result comes later, but no tick does.
+/// The server's simulation of a match, which determines the result from the closed ticks. It runs on other threads than
+/// the relays, a second of play at a time. On a busy machine this delays the result, but never a tick.
 /// </summary>
-/// <param name="schedulers">Shared by all referees of a server.</param>
+/// <param name="schedulers">Shared by all simulations of a server.</param>
 /// <param name="addresses">The IP addresses of the match's players.</param>
 /// <param name="setup">Creates the match when there is something to simulate.</param>
 /// <param name="ended">
 /// Called once with the last frame and the winning team. The frame is disposed of afterwards.
 /// </param>
-/// <param name="calledOff">Called with the frame in which time was up and somebody wasn't ready.</param>
+/// <param name="calledOff">
+/// Called with the last frame if somebody wasn't ready in time, so the match doesn't begin.
+/// </param>
 sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollection<string> addresses,
     Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<Exception> failed)
 {
@@ -40,20 +42,20 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
     /// <summary>The number of insulting messages of each player.</summary>
     public int[] InsultCounts { get; } = new int[Frame.MaxPlayers];
 
-    /// <summary>Returns what the match knew of a player a moment ago.</summary>
+    /// <summary>Returns a player's data after the latest simulated second, or null if there are none.</summary>
     public RuntimePlayer? GetPlayer(int slot) => Volatile.Read(ref players[slot]);
 
     /// <summary>Call it after each tick.</summary>
     public void AddTicks(TickLog closed) => Append(closed, minTicks: AtOnce);
 
-    /// <summary>Lets bots play a match to its end that all players have left.</summary>
+    /// <summary>Lets bots finish a match that all players have left.</summary>
     public void FinishWithBots(TickLog closed)
     {
         Append(closed, minTicks: 1);
         last = PlayOut(last);
     }
 
-    /// <summary>Stops, because the match continues on another server with another referee.</summary>
+    /// <summary>Stops, because the match continues on another server, which simulates it.</summary>
     public void Abandon() => Enqueue(Stop);
 
     void Append(TickLog closed, int minTicks)
@@ -61,7 +63,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
         while (!isOver && closed.Count - simulatedTicks >= minTicks)
         {
             int count = Math.Min(closed.Count, simulatedTicks + AtOnce);
-            // A copy, because the log grows meanwhile.
+            // A copy, because the log grows while the simulation runs.
             byte[] newTicks = closed.Between(simulatedTicks, count).ToArray();
             simulatedTicks = count;
             Enqueue(() => Play(closed.Rules, newTicks));
@@ -152,14 +154,15 @@ sealed class SimulationSchedulers(int cores)
     public SimulationScheduler Urgent { get; } = new(cores);
 
     /// <summary>
-    /// For matches that all players have left. They aren't urgent, so however many there are, they use few cores.
+    /// For matches that all players have left. They aren't urgent, so they use few cores, however many matches there
+    /// are.
     /// </summary>
     public SimulationScheduler Background { get; } = new(cores / 2);
 }
 
 /// <summary>
-/// Runs simulations in short steps. While there are more than the cores can run, IP addresses take turns, so nobody
-/// waits for the many matches of others.
+/// Runs simulations in short steps. If more steps are waiting than the cores can run, IP addresses take turns, so
+/// nobody waits for somebody else's many matches.
 /// </summary>
 sealed class SimulationScheduler(int cores)
 {
@@ -167,8 +170,8 @@ sealed class SimulationScheduler(int cores)
     int freeCores = Math.Max(1, cores);
 
     /// <param name="addresses">
-    /// The IP addresses of the match's players. The step takes the turn of the one with the fewest waiting steps, so
-    /// that nobody's match is late because one of its players has started many others.
+    /// The IP addresses of the match's players. The step is queued for the address with the fewest waiting steps.
+    /// Otherwise a match would be late if one of its players had started many others.
     /// </param>
     /// <param name="step">Must not throw exceptions.</param>
     public Task Run(IReadOnlyCollection<string> addresses, Action step)

@@ -6,8 +6,8 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// The results of matches. Each is recorded once for each player, even if the player is gone by
-/// then. If that fails, it is made up for when the player next enters the game.
+/// Records the results of matches, once for each player, even if they have left. If that fails, the player gets the
+/// result when they next enter the game.
 /// </summary>
 sealed class Settlements(Database database, RowStore store, Silo silo, PlayerActions playerActions,
     ConnectedPlayers players, CreditScores credit, ILogger log)
@@ -17,12 +17,14 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
 
     /// <summary>
-    /// How long a match waits for its server. The server may restart and know its matches, or the players may find
-    /// another one and send it what happened. Until then, there is no result.
+    /// How long the result of a match stays open after its server has failed. In this time the server may restart and
+    /// continue the match, or players may continue it on another server.
     /// </summary>
     static readonly TimeSpan recoveryTime = TimeSpan.FromMinutes(1);
 
-    /// <summary>Matches whose server was gone when somebody asked for the result, and since when.</summary>
+    /// <summary>
+    /// Matches whose server was gone when somebody asked for the result, and when that happened first.
+    /// </summary>
     readonly ConcurrentDictionary<string, DateTime> matchesWithoutServer = [];
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
@@ -46,7 +48,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
 
     async Task<ActionResult<MatchOutcome>> GetOutcome(string accountId, GetMatchOutcome end)
     {
-        // Players know the winner while the last second is still being simulated.
+        // Players see the end of a match a little earlier than the server has simulated it.
         for (int left = MaxPolls; ; left--)
         {
             if (!await IsResultPending(accountId, end.Match))
@@ -69,8 +71,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         """, new { match, seat = StoredSeat.Id(match, accountId) }));
 
     /// <summary>
-    /// Returns whether the match's server has failed and nobody has continued it since. If somebody still does, all
-    /// players get their result.
+    /// Returns whether the match's server has failed and no other server has continued the match in time. If one does
+    /// so later, all players get their result.
     /// </summary>
     async Task<bool> IsLost(string id)
     {
@@ -88,8 +90,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     }
 
     /// <summary>
-    /// Settles a match without a result: it neither costs the player anything nor rewards them, and their history says
-    /// so.
+    /// Settles a match without a result. The player gets back what they have paid, no reward, and an entry without a
+    /// result in their history.
     /// </summary>
     async Task<ActionResult<MatchOutcome>> SettleWithoutResult(UnitOfWork work, string accountId, string match)
     {
@@ -122,7 +124,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         {
             try
             {
-                // Players who have left the match don't ask for it.
+                // Retried until it is stored, because players who have left the match don't request their result.
                 await database.RunTransactionWithRetry(step);
                 return true;
             }
@@ -138,7 +140,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
 
     /// <summary>
     /// Records that some players weren't ready for a match and let the others down. Players who have never entered the
-    /// game have no data, and don't stop the others from being recorded.
+    /// game have no data and are skipped.
     /// </summary>
     /// <param name="seats">Sorted, so that concurrent changes lock them in the same order.</param>
     public async Task CallOff(UnitOfWork work, IEnumerable<(string Player, bool WasReady)> seats)
@@ -168,7 +170,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             """, new { who = accountId }))
         {
             var result = await Find(work, match);
-            // Otherwise the player never came, and the others have played alone.
+            // Players who never connected have a seat, but aren't part of the result.
             if (result!.FindSeat(accountId) != null) await Settle(work, accountId, match);
         }
         foreach (string match in await MatchSeats.FindLostMatches(work, accountId))
@@ -207,7 +209,9 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         }
     }
 
-    /// <summary>Limits the pot to what was paid and reached the match in time.</summary>
+    /// <summary>
+    /// Limits each player's stake to the raises that they have paid and that reached the match in time.
+    /// </summary>
     static MatchResult WithPaidStakes(MatchResult result, Dictionary<string, int> paid) => result with
     {
         Seats = [.. result.Seats.Select(seat =>
@@ -235,7 +239,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         bool hasPlayed = false;
         var done = await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
         {
-            // It isn't in the pot, so the player gets it back.
+            // A raise that came too late isn't in the pot, so the player gets it back.
             if (lateStake > 0) context.Grant(new(RewardKind.Tickets, lateStake));
             var outcome = Settlement.Apply(context, result, accountId);
             hasPlayed = context.Get<MatchStatistics>().matchData.Played > 0;

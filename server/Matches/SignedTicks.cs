@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// The closed ticks of a match, with a signature that covers all of them. Each packet contains it, so any player can
-/// prove to another server what has happened.
+/// The closed ticks of a match, with a signature that covers all of them. Each packet contains the signature, so any
+/// player can prove to another server what has happened.
 /// </summary>
 sealed class SignedTicks(GameRules rules, byte[] key)
 {
@@ -13,7 +13,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
 
     readonly List<byte[]> checkpoints = [new byte[Size]];       // the signatures after every 64 ticks
     readonly byte[] last = new byte[Size];
-    // Preparing the key takes longer than a tick.
+    // Kept, because preparing the key takes longer than signing a tick.
     readonly IncrementalHash hash = IncrementalHash.CreateHMAC(HashAlgorithmName.SHA256, key);
 
     public TickLog Log { get; } = new(rules);

@@ -1,8 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// Orders, and the reports of publishers, stores and the payment gateway that one was paid. An order names the player
-/// and the product. It is paid once, however often that is reported.
+/// Creates orders, and handles reports from publishers, stores and the payment gateway that an order was paid. An order
+/// names the player and the product. It counts as paid once, however often the payment is reported.
 /// </summary>
 sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool isTrial)
 {
@@ -52,7 +52,7 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     /// <param name="product">The product's ID with the seller.</param>
     /// <param name="transaction">The seller's ID of the payment.</param>
     /// <param name="by">If given, the order must belong to this account.</param>
-    /// <returns>False if the payment was known already.</returns>
+    /// <returns>False if the payment was reported before.</returns>
     public async Task<bool> ConfirmPayment(UnitOfWork work, string order, string product, string transaction,
         string? by = null)
     {

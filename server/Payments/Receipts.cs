@@ -6,7 +6,8 @@ namespace Velmora.Server;
 sealed record Receipt(string key) : IRow { public static string Class => "_Receipt"; }
 
 /// <summary>
-/// The purchases that were paid for but not delivered yet. Each payment leaves a receipt, which is valid once.
+/// The purchases that were paid for but not delivered yet. Each payment adds a receipt, which is deleted when the
+/// purchase is delivered.
 /// </summary>
 sealed class Receipts(Database database, RowStore store, PlayerActions playerActions)
 {

@@ -5,16 +5,16 @@ namespace Velmora.Server;
 /// <summary>
 /// A player's report about another one after a match. The row's ID contains the match, the accused and the reporter.
 /// </summary>
-/// <param name="cost">The credit that the accused has lost by it.</param>
+/// <param name="cost">The credit that the accused has lost because of this report.</param>
 sealed record ConductReport(int[] reasons, string words, int? cost = null) : IRow
 {
     public static string Class => "_Report";
 }
 
 /// <summary>
-/// The credit of players, which decreases when they spoil matches: once per match by the server, and once by each
-/// reporter. All reports together cost no more than a single one can. What counts is how the match ended, not what
-/// reporters say.
+/// The credit of players, which decreases when they spoil matches. After a match the server deducts credit itself, and
+/// again when other players report somebody. All reports about a player in a match together cost at most as much as
+/// one. They only count if the match's result confirms them.
 /// </summary>
 sealed class CreditScores(RowStore store, Edition edition)
 {
@@ -84,8 +84,8 @@ sealed class CreditScores(RowStore store, Edition edition)
     }
 
     /// <summary>
-    /// Returns whether the player is still learning. Beginners can't report others and lose no credit. Matches that
-    /// they leave count as well, so nobody stays a beginner forever.
+    /// Returns whether the player has only started a few matches. Beginners can't report others and lose no credit.
+    /// Matches that they leave count as well, so nobody stays a beginner forever.
     /// </summary>
     static async Task<bool> IsBeginner(UnitOfWork work, string accountId) =>
         ((await RowStore.Read<MatchStatistics>(work, accountId))?.MatchesStarted ?? 0) < BeginnerMatches;

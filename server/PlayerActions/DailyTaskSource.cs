@@ -4,8 +4,8 @@ using System.Text.Json.Nodes;
 namespace Velmora.Server;
 
 /// <summary>
-/// The daily tasks from the edition's web address. Until new ones arrive the last ones stay valid, so no day is without
-/// tasks.
+/// The daily tasks from the edition's web address. The last tasks stay valid until new ones arrive, so no day is
+/// without tasks.
 /// </summary>
 sealed class DailyTaskSource(Database database, SeedRows rows, string address, TimeProvider clock, ILogger log)
 {

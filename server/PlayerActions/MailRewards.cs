@@ -1,6 +1,6 @@
 namespace Velmora.Server;
 
-/// <summary>Marks players' mails, and gives them the rewards in it, once each.</summary>
+/// <summary>Marks players' mails as opened or deleted, and gives players the rewards in them, each once.</summary>
 sealed class MailRewards(RowStore store, PlayerActions playerActions)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)

@@ -5,8 +5,7 @@ namespace Velmora.Server;
 
 /// <summary>
 /// Loads a player's data when they enter the game, see <see cref="LoadPlayer"/>. Creates missing rows, and turns
-/// operators'
-/// gifts into mail.
+/// rewards from operators into mail.
 /// </summary>
 sealed class PlayerLoader(Database database, RowStore store, PlayerActions playerActions, Settlements settlements,
     TimeProvider clock, Edition edition)
@@ -85,8 +84,8 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     }
 
     /// <summary>
-    /// Turns gifts into mail, once each. Gifts for everybody are listed in the account, and a player's own are marked
-    /// as received.
+    /// Turns operators' rewards into mail, each once. The account lists the rewards for everybody that the player has
+    /// received. Rewards for a single player are marked as received.
     /// </summary>
     async Task TurnRewardsIntoMail(UnitOfWork work, string accountId, string received)
     {

@@ -17,7 +17,7 @@ sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool
 {
     public bool IsLocked => PublicName != Name;
 
-    /// <summary>Its match hasn't begun, and it has a free seat.</summary>
+    /// <summary>Whether the match hasn't begun and a seat is free.</summary>
     public bool HasFreeSeat => !Listed.Get(RoomProperties.HasStarted) && Seats.Length < MaxPlayers;
 
     public RoomSeat? FindSeat(string user) => Array.Find(Seats, s => s.User == user);
@@ -40,7 +40,7 @@ sealed record DrawnMatch(string[] Players, long Time);
 sealed record RoomRoute(string Room, string[] OtherRooms, RoomOptions? Creation, bool IsThere);
 
 /// <summary>The search room that a team should enter.</summary>
-/// <param name="Team">the players, who may count as normal while too few low-priority players search</param>
+/// <param name="Team">the players; if few players search, they have lost their low priority</param>
 [GenerateSerializer, Immutable]
 sealed record SearchRoute(string Room, SearchingPlayer[] Team);
 
@@ -68,8 +68,8 @@ interface IRoomDirectory : IGrainWithStringKey
     Task<SearchRoute> FindSearchRoom([Immutable] SearchingPlayer[] team, [Immutable] string[] refused);
 
     /// <summary>
-    /// Returns the search room whose match has just started with one of these players, or null. The others may still
-    /// wait for them there.
+    /// Returns the search room whose match has just started with one of these players, or null. The other players may
+    /// be waiting there.
     /// </summary>
     Task<string?> FindDrawnMatch([Immutable] string[] players);
 
@@ -195,7 +195,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (summary.IsClosed)
         {
             if (!rooms.Remove(summary.Name)) return;
-            room!.Summary = summary;                    // players may still be on their way there
+            room!.Summary = summary;                    // players may be about to enter it
             UpdateOpenRooms(room);
             return;
         }

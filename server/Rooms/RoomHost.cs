@@ -146,8 +146,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     Task<RoomResponse<T>> Handle<T>(Func<T> handler) => Handle(() => Task.FromResult(handler()));
 
     /// <summary>
-    /// Handles a request, and stores the room if it has changed. Refusals are returned, so that the caller pays for
-    /// them, too.
+    /// Handles a request, and stores the room if it has changed. Errors are returned, not thrown, because rejected
+    /// requests also count towards the caller's quota.
     /// </summary>
     async Task<RoomResponse<T>> Handle<T>(Func<Task<T>> handler)
     {
@@ -240,8 +240,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         var known = room?.Find(caller.AccountId);
         if (known is { HasLeft: false } && known.IsSameClient(caller.Client))
         {
-            // The client repeats a request whose response was lost with the connection. The player may count as away by
-            // now.
+            // The client repeats a request whose response was lost with the connection. The player may have been marked
+            // as away since then.
             if (known.LastRequest >= request.Number)
             {
                 MarkPresent(known);
@@ -253,7 +253,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         if (room == null && creation == null) throw CreateError(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && request.Listed is { } meant && meant != room.PublicName)
             throw CreateError(JoinFailure.GameDoesNotExist, "the access code belongs to another room");
-        // A player who has created the room but never got the response has a seat in it.
+        // The client that has created the room may repeat the request, because it never got the response.
         if (room != null && request.How == JoinMethod.Create
             && (known is null or { HasLeft: true } || known.Program != caller.Client.Program))
             throw CreateError(JoinFailure.GameIdAlreadyExists, "a room with this name exists already");
@@ -346,8 +346,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     });
 
     /// <summary>
-    /// Returns the caller's seat, even if another client has it; null if there is none. The seats of search rooms
-    /// belong to team rooms.
+    /// Returns the caller's seat, even if another client of the player has it. Null if there is none, or if this is a
+    /// search room, whose seats belong to teams.
     /// </summary>
     RoomOccupant? FindMember(RoomCaller caller) => room is { Search: null } ? room.Find(caller.AccountId) : null;
 
@@ -413,7 +413,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     }
 
     /// <summary>
-    /// Returns whether the member's connection was lost, or the server that would have reported that.
+    /// Returns whether the member's connection was lost, or the member's server has failed and can't report that.
     /// </summary>
     bool IsLost(RoomOccupant member) => member.IsDisconnected || !machines.CurrentSnapshot.Has(member.ServerAddress);
 
@@ -460,8 +460,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     }
 
     /// <summary>
-    /// Finds members whom the leader has blocked. Rooms that are open to strangers have no other way to remove
-    /// somebody.
+    /// Finds members whom the leader has blocked, so that they can be removed. In rooms that are open to strangers, the
+    /// leader has no other way to remove somebody.
     /// </summary>
     async Task FindBlockedMembers()
     {

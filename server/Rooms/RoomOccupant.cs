@@ -6,8 +6,8 @@ namespace Velmora.Server;
 sealed class RoomOccupant
 {
     /// <summary>
-    /// Milliseconds. Clients poll every five seconds. A client that has lost its connection reconnects at once, or not
-    /// at all.
+    /// Timeouts in milliseconds. Clients poll every five seconds. A client that has lost its connection reconnects at
+    /// once, or not at all.
     /// </summary>
     const long ContactTimeout = 15_000, ReconnectTimeout = 3000, ResponsiveWithin = 7000;
 
@@ -39,7 +39,8 @@ sealed class RoomOccupant
     public long AwaySince { get; set; }
 
     /// <summary>
-    /// Whether the player has left on purpose, or for another room. Late requests from before that are ignored.
+    /// Whether the player has left on purpose, or for another room. Requests that the player sent before leaving are
+    /// ignored if they arrive late.
     /// </summary>
     public bool HasLeft { get; set; }
 

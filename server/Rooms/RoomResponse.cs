@@ -1,8 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// A room's response, with the number of bytes that it had to store and send for the request. They
-/// count towards the caller's quota, even if the request was refused.
+/// A room's response, with the number of bytes that the room had to store and send for the request. They count towards
+/// the caller's quota, even if the request was rejected.
 /// </summary>
 /// <param name="CharactersMoved">
 /// bytes; even a short message counts for the whole room, because all of it is stored

@@ -155,7 +155,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
             && await CallDirectory(rules, directory => directory.HasSeat(caller.AccountId, request.Name!));
         if (!isReturning) quotas.Reserve(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress);
         var room = await FindSeat(caller, rules, request);
-        // A new room counts, because it shows that no other one had this code.
+        // If the attempt has created a room, it counts, because it shows that no other room has this code.
         if (!isReturning && !room.IsNew)
             quotas.AddUsage(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress, -1);
         return room;
@@ -168,7 +168,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         // rules.
         if (request.How != JoinMethod.Rejoin && !await HasServerRules(request.Guest))
             throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
-        // Checked later than the rules, because older clients ask for what is no longer valid.
+        // Checked after the rules. Requests of older clients may be invalid, but their players must read that the
+        // client is outdated.
         request = Check(request);
         var caller = await CreateCaller(accountId, request.Guest);
         return request.Name != null && RoomProperties.IsNamedByKey(request.Name)
@@ -261,7 +262,9 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
 
     Task<T> CallDirectory<T>(string rules, Func<IRoomDirectory, Task<T>> call) => silo.CallGrain(rules, call);
 
-    /// <summary>Calls a room, and charges the player for what the room had to store and send.</summary>
+    /// <summary>
+    /// Calls a room. What the room has stored and sent for the request counts towards the player's quota.
+    /// </summary>
     async Task<T> RunInRoom<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> call)
     {
         var response = await silo.CallGrain(key, call);

@@ -6,8 +6,8 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Stores rooms in the database, so that they survive the failure of their server. Rooms that
-/// change during a write are stored together in the next one.
+/// Stores rooms in the database, so that they survive the failure of their server. Rooms that change during a write are
+/// stored together in the next write.
 /// </summary>
 sealed class RoomStore(Database database, TimeProvider clock)
 {
@@ -34,12 +34,12 @@ sealed class RoomStore(Database database, TimeProvider clock)
     readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
 
     /// <summary>
-    /// The time at which the monotonic clock started. Later changes to the system clock don't make players look
-    /// disconnected.
+    /// The time at which the monotonic clock started, in Unix milliseconds. <see cref="Now"/> is based on it, so
+    /// changes to the system clock don't make players look disconnected.
     /// </summary>
     readonly long startTime = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
 
-    /// <summary>Unix milliseconds.</summary>
+    /// <summary>The current time in Unix milliseconds.</summary>
     public long Now => startTime + (long)clock.GetElapsedTime(0).TotalMilliseconds;
 
     public Task<StoredRoom?> Load(string id) =>
@@ -94,8 +94,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>
-    /// Stores the rooms and returns their IDs. It skips rooms that another server has taken over:
-    /// they were last stored at a time that this server doesn't know.
+    /// Stores the rooms and returns their IDs. It skips rooms that another server has taken over. They have a later
+    /// time in the database than this server knows.
     /// </summary>
     Task<string[]> Save(List<Row> rows)
     {
@@ -117,7 +117,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
             """).ToString(), values);
     }
 
-    /// <summary>Deletes rooms whose players never came back, and closed ones.</summary>
+    /// <summary>Deletes closed rooms, and rooms whose players never came back.</summary>
     public static Task<int> Clean(UnitOfWork work, long now) =>
         work.Execute("delete from room where changed < @kept or data is null and changed < @remembered",
             new { kept = now - (long)RoomLifetime.TotalMilliseconds, remembered = now - KeepClosed });

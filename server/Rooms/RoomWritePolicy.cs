@@ -4,7 +4,7 @@ namespace Velmora.Server;
 
 /// <summary>
 /// Decides what players may write in a room. The room assigns sides and friends' seats itself, so that simultaneous
-/// requests can't get the same one.
+/// requests can't get the same seat.
 /// </summary>
 static class RoomWritePolicy
 {
@@ -24,7 +24,7 @@ static class RoomWritePolicy
 
     /// <summary>
     /// Returns the number of seats. A team room can't have more than one side, because friends who search together play
-    /// on the same one.
+    /// on the same side.
     /// </summary>
     public static int GetSeatCount(RoomOptions changes) =>
         changes.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
@@ -34,8 +34,8 @@ static class RoomWritePolicy
         write.Properties is { } set && set.Get(PlayerProperties.ChatText) != "";
 
     /// <summary>
-    /// Returns the properties that a player may set for themselves. The side that they get replaces the one that they
-    /// want.
+    /// Returns the properties that a player may set for themselves. If they ask for a side, the result contains the
+    /// side that they get.
     /// </summary>
     public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant by, Properties changes)
     {

@@ -32,8 +32,8 @@ sealed class ServerRoom
     public long SearchingSince { get; set; }
 
     /// <summary>
-    /// The players whom this team room's members may meet, also while they play the match that they have found: they
-    /// will search again. Null if they don't search or only play with bots.
+    /// The pool of players in which this team room searches. It is kept during the match that the team has found,
+    /// because the team will search again. Null if the members don't search or only play with bots.
     /// </summary>
     public SearchPool? SearchPool { get; set; }
 
@@ -218,9 +218,9 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// Chooses the master among the present members. It is the leader as soon as they are back, even if their friends
-    /// have returned from the match before them. Another player only becomes the leader after the leader has left for
-    /// good.
+    /// Chooses the master among the present members. If the leader is present, they are the master, even if their
+    /// friends have returned from the match earlier. Another player only becomes the leader after the leader has left
+    /// for good.
     /// </summary>
     void ChooseMaster()
     {
@@ -234,8 +234,8 @@ sealed class ServerRoom
 
     /// <summary>
     /// Returns whether the room has been empty for too long. If all members have lost the connection during their
-    /// match, it stays until after the match. Otherwise a player who was invited before, and knows its name, could
-    /// create it again before they return.
+    /// match, it stays until after the match. Otherwise a former guest who knows the room's name could create a room
+    /// with this name before the members return.
     /// </summary>
     public bool IsExpired(long now)
     {
@@ -265,7 +265,7 @@ sealed class ServerRoom
 
     // ---- the search of a team room
 
-    /// <summary>Applies what the search room says about the team.</summary>
+    /// <summary>Applies the status that the search room has reported to this team room.</summary>
     public void ApplySearchStatus(SearchStatus status)
     {
         if (status.HasStarted)
@@ -277,7 +277,7 @@ sealed class ServerRoom
     }
 
     /// <summary>Ends the search without a match, and tells all members why.</summary>
-    /// <param name="accountId">the player because of whom it ends</param>
+    /// <param name="accountId">the player because of whom the search ends</param>
     /// <param name="obstacle">one of the <see cref="SearchObstacles"/></param>
     public void EndSearch(string accountId, string obstacle)
     {

@@ -130,7 +130,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         [PlatformCode.Class] = internalRows,
         [Receipt.Class] = internalRows,
         [VoucherChange.Class] = internalRows,
-        [RunningMatch.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },          // of a room
+        [RunningMatch.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },          // one per room
         [StoredMatchRules.Class] = internalRows,
         [StoredSeat.Class] = expiringRows,
         [MatchResult.Class] = expiringRows,

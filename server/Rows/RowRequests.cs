@@ -2,12 +2,12 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>Handles clients' requests for rows. Players see and write what <see cref="RowPolicy"/> says.</summary>
+/// <summary>Handles clients' requests for rows. <see cref="RowPolicy"/> says what players may read and write.</summary>
 sealed class RowRequests(Database database, RowStore store)
 {
     /// <summary>
-    /// A page of a player's rows, newest first. The slot is the row's ID here, which ascends with time. '~' comes after
-    /// all IDs.
+    /// SQL for a page of a player's rows, newest first. The slot is the row's ID here, which ascends with time. '~'
+    /// comes after all IDs.
     /// </summary>
     const string Page = "slot < coalesce(@Before, '~') order by slot desc limit @Length";
 
@@ -19,7 +19,8 @@ sealed class RowRequests(Database database, RowStore store)
             (await Find(reader, request.Class, "id = @Id", new(request))).FirstOrDefault());
         dispatcher.Handle<GetPlayersRows, RowData[]>((reader, request) =>
         {
-            // Matches have no owner either, and a list of them could show what players hide.
+            // An empty account ID selects rows without an owner, such as prices. The details of matches have no owner
+            // either, and would show what players hide.
             if (RowPolicy.Require(request.Class).Cardinality == RowCardinality.Many)
                 throw new CloudException(CloudError.BadRequest, $"players have many rows of {request.Class}");
             var values = new DynamicParameters();

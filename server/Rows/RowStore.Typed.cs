@@ -2,8 +2,9 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-// Access to rows by their type, such as store.Lock<HeirloomInventory>(work, of: accountId). Classes hold what players
-// own, and their fields change one by one, see Update. Records hold the server's own data, and are written as a whole.
+// Access to rows by their type, such as store.Lock<HeirloomInventory>(work, of: accountId). Rows that players own are
+// C# classes, and their fields change one by one, see Update. Rows that only the server uses are C# records, and are
+// written as a whole.
 sealed partial class RowStore
 {
     // ---- all classes
@@ -51,8 +52,8 @@ sealed partial class RowStore
     // ---- what players own
 
     /// <summary>
-    /// Changes a player's row of this class, and creates it if there is none:
-    /// <c>Update&lt;HeirloomInventory&gt;(work, accountId, gear => gear.keyCount++)</c>
+    /// Changes a player's row of this class, and creates it if there is none: <c>Update&lt;HeirloomInventory&gt;(work,
+    /// accountId, heirlooms => heirlooms.keyCount++)</c>
     /// </summary>
     public async Task<StoredRow> Update<T>(UnitOfWork work, string owner, Action<T> change) where T : class, IRow, new()
     {

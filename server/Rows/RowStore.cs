@@ -98,7 +98,8 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     }
 
     /// <summary>
-    /// Merges new values into a row. Each map is read and written once, because others wait for the row.
+    /// Merges new values into a row. A name such as "map/entry" changes a single entry of a map. Each map is read and
+    /// written only once, because other requests wait for the row.
     /// </summary>
     internal static Values Merge(Values before, Values? set)
     {
@@ -136,7 +137,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         return row;
     }
 
-    /// <summary>Locks a row until the transaction ends. That alone writes nothing.</summary>
+    /// <summary>Locks a row until the transaction ends, without changing it.</summary>
     public Task<StoredRow?> Lock(UnitOfWork work, string className, string? id, string owner)
     {
         string condition = id != null ? "id = @id" : "owner = @owner and slot = ''";

@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// operators edit them.
 /// </summary>
 /// <param name="sells">
-/// whether players can buy things; if not, there is no monthly card, and another task gives its vouchers
+/// whether players can buy things; if not, there is no monthly card, and players get its vouchers from another task
 /// </param>
 sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
 {

@@ -5,7 +5,8 @@ namespace Velmora.Server;
 static class SqlQuery
 {
     /// <summary>
-    /// Adds a parameter for each value, because some databases don't accept a list as one, and returns the SQL list.
+    /// Adds a parameter for each value, because some databases don't accept a list as a parameter. Returns the SQL
+    /// list.
     /// </summary>
     public static string AddInClause(DynamicParameters values, string name, IEnumerable<string> all)
     {

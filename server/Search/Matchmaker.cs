@@ -38,7 +38,7 @@ sealed class Matchmaker
     public bool IsLowPriority { get; init; }
 
     /// <summary>
-    /// Seconds after which a match against bots starts, and one up to level 2 for which few players have come.
+    /// Seconds after which a match against bots starts, and also a match up to level 2 that few players have joined.
     /// </summary>
     public int MaxSeconds { get; init; }
 
@@ -81,7 +81,7 @@ sealed class Matchmaker
             room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
             room.Members.Exists(static m => m.Searcher is { PlaysBotsOnly: true }), IsLowPriority);
 
-    /// <summary>Returns the groups of friends. Their leader is at the end of each.</summary>
+    /// <summary>Returns the groups of friends. The last player of each group is its leader.</summary>
     static IEnumerable<string[]> GetGroups(ServerRoom room) =>
         room.Members.Where(static m => m.Searcher is { HasFriends: true })
             .DistinctBy(static m => m.Searcher!.TeamRoom)
@@ -142,7 +142,7 @@ sealed class Matchmaker
     {
         if (room.Properties.Get(RoomProperties.HasStarted))
         {
-            // By now, the first player has entered the match, which then no longer needs this room.
+            // After this time players have entered the match, and it doesn't need the room any more.
             if (now - ReadySince > FriendsTimeout)
                 foreach (var member in room.Members.ToArray()) room.Remove(member, now);
             return;
@@ -159,7 +159,7 @@ sealed class Matchmaker
         if (room.Members.TrueForAll(member => member.IsResponsive(now))) StartMatch(room);
         else if (now - ReadySince > StrangersTimeout && isAnyoneReady)
         {
-            // The match no longer waits for them and their friends, who then search for another one.
+            // Teams with a missing player lose their seats, and search for another match.
             RemoveTeams(room, now, member => !member.IsResponsive(now));
             Update(room, now, searcherCount, quickStart);
         }

@@ -37,7 +37,7 @@ sealed class QuickMatchTimeItem
     /// <summary>Applies to players with fewer matches, or with a lower rank.</summary>
     public int maxMatchCount, maxLevel;
 
-    /// <summary>Seconds. The wait is a random time between them.</summary>
+    /// <summary>The minimum and maximum wait, in seconds. The wait is a random time between them.</summary>
     public int minTime, maxTime;
 
     /// <summary>Additional seconds if one player is in the room, if two are, and so on.</summary>

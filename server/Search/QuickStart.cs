@@ -3,8 +3,8 @@ using System.Collections.Concurrent;
 namespace Velmora.Server;
 
 /// <summary>
-/// Decides how long a search waits for players before bots take the empty seats. The numbers come
-/// from a data file; missing or useless ones never stop a search.
+/// Decides how long a search waits for players before bots take the empty seats. The numbers come from a data file.
+/// Missing or invalid numbers never stop a search.
 /// </summary>
 sealed class QuickStart(QuickMatchConfig? config, Random random)
 {

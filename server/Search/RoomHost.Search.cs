@@ -14,8 +14,8 @@ sealed partial class RoomHost
     // ---- in a team room
 
     /// <summary>
-    /// Forgets players who have lost their seat in this team room during a match, as soon as that is over. Otherwise
-    /// they would be sent there when they come back.
+    /// Forgets players who have lost their seat in this team room during a match, as soon as the match is over.
+    /// Otherwise they would be sent into that match when they come back.
     /// </summary>
     async Task<bool> ForgetLostPlayers()
     {
@@ -49,10 +49,11 @@ sealed partial class RoomHost
                 team.ApplySearchStatus(status);
                 return true;
             }
-            team.SearchRoom = "";                               // the others no longer wait for this team
+            team.SearchRoom = "";                               // the search room has given up the team's seats
             team.IsChanged = true;
         }
-        // In another search room, strangers would wait for a player who is away.
+        // The team only enters another search room if all its players are present. Otherwise strangers would wait for
+        // them.
         if (present.Length == party.Length) await FindSearchRoom(team, party);
         return true;
     }
@@ -66,7 +67,7 @@ sealed partial class RoomHost
     async Task FindSearchRoom(ServerRoom team, string[] party)
     {
         var directory = GrainFactory.Get<IRoomDirectory>(Rules);
-        // Others may still wait for one of the players in a match that has just started.
+        // If a match with one of these players has just started, other players may be waiting for them there.
         if (await Await(directory.FindDrawnMatch(party)) is { } drawn
             && !await searchers.IsDecided(ServerRoom.KeyOf(Rules, drawn))) return;
         if (await ReadSearchers(team, party) is not { } players) return;

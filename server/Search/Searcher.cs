@@ -106,7 +106,7 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         var rows = found.ToDictionary(static one => one.Class, static one => one.Data);
         var row = MatchMode.Of(mode);
         var now = options.Clock.GetUtcNow().UtcDateTime;
-        // An account without this row has nothing to lose.
+        // An account without this row has never entered the game, so penalties wouldn't affect it.
         if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))
             throw CreateError(SearchObstacles.IsNotReady);
         var suspension = GetRow<Suspension>();

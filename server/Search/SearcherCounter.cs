@@ -9,11 +9,12 @@ namespace Velmora.Server;
 readonly record struct SearchPool(MatchModeType Mode, bool IsLowPriority);
 
 /// <summary>
-/// Counts players. An account counts once, however many seats it has. A pool includes players who are searching there,
-/// and those in a match that they found there, because they will search again.
+/// Counts players. An account counts once, however many seats it has. A pool includes players who are searching in it,
+/// and players in a match that they found in it, because they will search again.
 /// </summary>
 sealed class SearcherCounter
 {
+    /// <summary>The number of seats of each account in a pool, and in all rooms if the pool is null.</summary>
     readonly Dictionary<(string Who, SearchPool? In), int> seats = [];
     readonly Dictionary<SearchPool, int> searching = [];
 
@@ -28,7 +29,7 @@ sealed class SearcherCounter
     /// </summary>
     public void Count(RoomSummary room, bool isNow)
     {
-        // The players of a search room are in their team rooms.
+        // Players in a search room are counted in their team rooms.
         if (room.Search != null) return;
         int change = isNow ? 1 : -1;
         foreach (var seat in room.Seats)
@@ -42,7 +43,9 @@ sealed class SearcherCounter
         }
     }
 
-    /// <returns>whether it was the account's first seat there, or the last one</returns>
+    /// <returns>
+    /// whether this was the account's first seat in the pool, or its last one; without a pool, in all rooms
+    /// </returns>
     bool UpdateSeats(string accountId, SearchPool? where, bool isNow)
     {
         ref int held = ref CollectionsMarshal.GetValueRefOrAddDefault(seats, (accountId, where), out _);

@@ -51,7 +51,7 @@ static class SidePlanner
     }
 
     /// <summary>Returns whether players with these IP addresses fit into one match.</summary>
-    /// <param name="ipAddresses">one for each player; empty if the player doesn't belong to any of the others</param>
+    /// <param name="ipAddresses">one for each player; empty if the player can play on either side</param>
     public static bool FitInMatch(string[] ipAddresses)
     {
         string[] known = [.. ipAddresses.Where(static ipAddress => ipAddress != "")];
@@ -63,7 +63,7 @@ static class SidePlanner
     /// Returns how many of these players could meet in one match if it had any number of seats: at most one team for
     /// each IP address.
     /// </summary>
-    /// <param name="ipAddresses">one for each player; empty if the player doesn't belong to any of the others</param>
+    /// <param name="ipAddresses">one for each player; empty if the player can play on either side</param>
     public static int CountThatFit(IEnumerable<string> ipAddresses) =>
         ipAddresses.CountBy(static ipAddress => ipAddress)
             .Sum(static neighbours => neighbours.Key == "" ? neighbours.Value : Math.Min(neighbours.Value, TeamSize));

@@ -97,7 +97,7 @@ sealed class TeamDraw
     }
 
     /// <summary>
-    /// Returns the ranks of the first team. If there are two pairs, the stronger one gets the weaker of the two other
+    /// Returns the ranks of the first team. If there are two pairs, the stronger pair gets the weaker of the two other
     /// players.
     /// </summary>
     internal static int[] FirstTeam(int[] one, int[] two)

@@ -1,19 +1,21 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// The data that the server keeps until clients continue: unfinished requests, responses that they haven't read,
-/// connections before sign-in. Matches need that memory, too. At a limit, the client that uses most of it is
-/// disconnected, beginning with what has waited longest.
+/// Limits what the server keeps while it waits for clients: unfinished requests, unread responses, and connections
+/// before sign-in. Matches need that memory, too. At a limit, the server disconnects the client that uses most,
+/// beginning with its oldest connection.
 /// </summary>
 sealed class CapacityLimiter(CapacityQuota limit)
 {
     /// <summary>
-    /// Something that waits for a client. It belongs to the account that was signed in when it began.
+    /// Something that the server keeps for a client. It belongs to the account that was signed in when it began.
     /// </summary>
     public sealed class Usage(ClientConnection of)
     {
         public ClientConnection Client => of;
         public string? Account { get; } = of.Account;
+
+        /// <summary>The client's IP address and quota key.</summary>
         public (string House, string Who) ClientKey { get; } = (of.IpAddress, of.QuotaKey);
         public long Size { get; set; }
         public ClientTotal? ClientTotal { get; set; }
@@ -26,7 +28,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
         public long Size { get; set; }
     }
 
-    /// <summary>All loads of an account or an IP address, oldest first.</summary>
+    /// <summary>All entries of an account or an IP address, oldest first.</summary>
     sealed class UsageGroup
     {
         public long Size { get; private set; }
@@ -56,7 +58,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
     readonly Dictionary<(string House, string Who), ClientTotal> clientTotals = [];
     long all;
 
-    /// <param name="size">The bytes that it uses now; 0 when it is done.</param>
+    /// <param name="size">The bytes that the entry uses now; 0 when the server no longer keeps it.</param>
     public void SetSize(Usage load, long size)
     {
         Queue<Usage>? over = null;
@@ -71,8 +73,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
                 Disconnect(FindLargestUse(usages));
             while (all > limit.All) Disconnect(FindLargestUse(addresses.Values.MaxBy(static usages => usages.Size)!));
         }
-        // Closing a connection takes long. New clients don't wait for it: a thousand of them would have held up the
-        // whole server.
+        // Connections are closed outside the lock, because closing takes long and would delay new clients.
         while (over?.TryDequeue(out var usage) == true) usage.Client.Close();
 
         void Disconnect(Usage usage)
@@ -82,12 +83,12 @@ sealed class CapacityLimiter(CapacityQuota limit)
         }
     }
 
-    /// <param name="max">0: no limit.</param>
+    /// <param name="max">The limit; 0 means none.</param>
     static bool Exceeds(long size, long max) => max > 0 && size > max;
 
     /// <summary>
-    /// Returns the oldest load of the client that uses most at an IP address, because its neighbours have done nothing
-    /// wrong.
+    /// Returns the oldest entry of the client that uses most at an IP address, so that the other clients there aren't
+    /// affected.
     /// </summary>
     Usage FindLargestUse(UsageGroup usages)
     {

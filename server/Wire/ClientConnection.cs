@@ -11,7 +11,7 @@ sealed class ClientConnection(string connection, string address, string from, Ac
     const int MaxStoredResponses = 50;
     const string Key = "visitor";
 
-    /// <summary>Creates the visitor of a new connection.</summary>
+    /// <summary>Creates the client of a new connection.</summary>
     public static ClientConnection Create(ConnectionContext line, HttpContext http)
     {
         string ipAddress = ConnectionLimiter.GetAddressKey(http.Connection.RemoteIpAddress);
@@ -54,7 +54,7 @@ sealed class ClientConnection(string connection, string address, string from, Ac
         }
     }
 
-    /// <summary>The name that limits count for: the account, or the connection before sign-in.</summary>
+    /// <summary>The key for quotas: the account, or the connection before sign-in.</summary>
     public string QuotaKey => Account ?? connection;
 
     /// <summary>How many accounts were created over this connection.</summary>
@@ -64,7 +64,10 @@ sealed class ClientConnection(string connection, string address, string from, Ac
     public string? Session { get; set; }
     public string? Challenge { get; set; }
 
-    /// <summary>Small at first, because thousands of connections never send a request.</summary>
+    /// <summary>
+    /// The responses by request number, and the requests that are running. Both are small at first, because thousands
+    /// of connections never send a request.
+    /// </summary>
     readonly ConcurrentDictionary<Guid, Lazy<Task<Response>>> answers = new(concurrencyLevel: 1, capacity: 1),
         running = new(concurrencyLevel: 1, capacity: 1);
 
@@ -75,7 +78,7 @@ sealed class ClientConnection(string connection, string address, string from, Ac
         try { return await first.Value; }
         catch (Exception exception) when (exception is not CloudException { IsTransient: false })
         {
-            // A repeat may succeed.
+            // If the client repeats the request, it may succeed.
             answers.TryRemove(new(number, first));
             throw;
         }

@@ -6,17 +6,17 @@ namespace Velmora.Server;
 interface IClusterEvent;
 
 /// <summary>
-/// Messages between the servers of a cluster about changes that have been stored. The sender gets its own news,
-/// too, and a single server gets only those.
+/// Messages between the servers of a cluster about changes that have been stored. The sender handles its own messages,
+/// too. A single server only has those.
 /// </summary>
 sealed class ClusterEvents
 {
     readonly Dictionary<string, Action<JsonElement>> listeners = [];
 
-    /// <summary>Sends it to the other machines. Null: there are none.</summary>
+    /// <summary>Sends a message to the other servers; null if there are none.</summary>
     public Func<string, Task>? Broadcast { private get; set; }
 
-    /// <summary>Raised when this server may have missed news.</summary>
+    /// <summary>Raised when this server may have missed messages.</summary>
     public event Action? Missed;
 
     public void ReportMissed() => Missed?.Invoke();
@@ -33,7 +33,7 @@ sealed class ClusterEvents
         if (listeners.TryGetValue(notification.Name, out var listener)) listener(notification.Body);
     }
 
-    /// <summary>Sends news when the change has been committed, and never if it fails.</summary>
+    /// <summary>Sends a message when the change has been committed, and never if it fails.</summary>
     public Task Publish<T>(UnitOfWork work, T message) where T : IClusterEvent
     {
         string text = Text(message);
@@ -45,7 +45,7 @@ sealed class ClusterEvents
         return Task.CompletedTask;
     }
 
-    /// <summary>Sends a message to the other machines, at once.</summary>
+    /// <summary>Sends a message to the other servers at once, without waiting for a commit.</summary>
     public void SayElsewhere<T>(T message) where T : IClusterEvent
     {
         if (Broadcast is { } broadcast) _ = broadcast(Text(message));

@@ -19,7 +19,7 @@ sealed class ConnectedPlayers
         {
             foreach (var client in connections.GetValueOrDefault(now.Account)?.Values ?? []) client.Nickname = now.Name;
         });
-        // A client that reconnects requests what it has missed.
+        // Closes all connections. When the clients reconnect, they request what they have missed.
         clusterEvents.Missed += () =>
         {
             foreach (var client in connections.Values.SelectMany(all => all.Values)) client.Close();
@@ -35,14 +35,15 @@ sealed class ConnectedPlayers
     /// <summary>The clients' connections; null until the web host has been built.</summary>
     public IHubContext<PlayerHub>? Hub { get; set; }
 
-    /// <summary>Those who haven't played a match yet.</summary>
+    /// <summary>The connected players who haven't played a match yet.</summary>
     public NewPlayers NewPlayers { get; } = new();
 
-    /// <summary>News between the servers.</summary>
+    /// <summary>Messages between the servers.</summary>
     public ClusterEvents Events { get; }
 
     /// <summary>
-    /// Raised when an account's last connection is gone. A player who returns at that moment enters afterwards.
+    /// Raised when an account's last connection is gone. If the player reconnects at that moment, the new connection is
+    /// added after the handlers have run.
     /// </summary>
     public event Action<string>? LastConnectionClosed;
 
@@ -53,7 +54,7 @@ sealed class ConnectedPlayers
     /// <summary>The number of accounts that are connected to this server.</summary>
     public int Count => connections.Count;
 
-    /// <summary>The address of each of them.</summary>
+    /// <summary>The IP address of each connected account.</summary>
     public IEnumerable<string> Addresses => connections.Keys.Select(GetIpAddress);
 
     public bool IsConnected(string account) => connections.ContainsKey(account);
@@ -69,7 +70,7 @@ sealed class ConnectedPlayers
     public string GetNickname(string account) =>
         connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.Nickname ?? "";
 
-    /// <summary>Tells all servers a player's new nickname.</summary>
+    /// <summary>Updates a player's nickname on all servers.</summary>
     public Task Rename(UnitOfWork work, string account, string name) =>
         Events.Publish(work, new PlayerRenamed(account, name));
 
@@ -147,7 +148,8 @@ sealed class ConnectedPlayers
     }
 
     /// <summary>
-    /// Completes when the client has the message, or never will. A client that doesn't read it in time is disconnected.
+    /// Completes when the client has received the message, or has been disconnected. A client that doesn't read it in
+    /// time is disconnected.
     /// </summary>
     public async Task TrackDelivery(ClientConnection to, Task sent, long size)
     {

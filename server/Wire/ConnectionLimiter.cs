@@ -8,9 +8,9 @@ using Microsoft.AspNetCore.Http.Features;
 namespace Velmora.Server;
 
 /// <summary>
-/// The connections from each IP address, counted from their first moment: a server that runs out of them fails. After
-/// sign-in a connection counts for its account. Of the others the oldest makes room for the next, because clients sign
-/// in at once.
+/// Limits the connections of each IP address, and after sign-in those of each account. They are counted from their
+/// first moment, because a server that runs out of connections fails. At the limit, the oldest connection without
+/// sign-in is closed, because real clients sign in at once.
 /// </summary>
 sealed class ConnectionLimiter(QuotaTracker quotas)
 {
@@ -30,8 +30,8 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
     }
 
     /// <summary>
-    /// Counts connections before anything is read. A proxy on this machine may bring the connections of all players,
-    /// whose own addresses are known a moment later.
+    /// Counts connections before anything is read. Connections from this machine are counted later, because they may
+    /// come from a proxy, and the players' own addresses aren't known yet.
     /// </summary>
     public ConnectionDelegate TrackConnections(ConnectionDelegate next) => async connection =>
     {
@@ -46,7 +46,7 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
     };
 
     /// <summary>
-    /// Accepts WebSockets only. Any other way would begin with a session that the server has to keep.
+    /// Accepts WebSockets only, because the server would have to keep a session for any other kind of connection.
     /// </summary>
     public async Task AcceptWebSocket(HttpContext http, RequestDelegate next)
     {

@@ -5,7 +5,8 @@ using System.Net.WebSockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// The messages of the server to a client. Each message is sent as soon as it is complete, and its buffer is returned.
+/// Writes the server's messages to a client. Each message is sent as soon as it is complete, and its buffer is
+/// returned.
 /// </summary>
 sealed class MessageWriter(WebSocket socket) : PipeWriter
 {
@@ -34,7 +35,8 @@ sealed class MessageWriter(WebSocket socket) : PipeWriter
     public override void Advance(int written) => length += written;
 
     /// <returns>
-    /// Completes even if the client is gone, because a notification to thousands doesn't stop for one of them.
+    /// Completes even if the client is gone, so that a notification to thousands of clients doesn't fail because of
+    /// one.
     /// </returns>
     public override async ValueTask<FlushResult> FlushAsync(CancellationToken end = default)
     {

@@ -13,8 +13,8 @@ using Microsoft.Extensions.Options;
 namespace Velmora.Server;
 
 /// <summary>
-/// The connection between a client and the hub. It has no buffers in between: those for each message and heartbeat were
-/// half of the memory that a busy server had to clean up.
+/// The connection between a client and the hub. It works without buffers in between. Buffers for each message and
+/// heartbeat were half of the garbage that a busy server had to collect.
 /// </summary>
 sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFeature
 {
@@ -39,8 +39,8 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
     public PipeReader Input { get; private set; } = null!;
     public PipeWriter Output { get; private set; } = null!;
 
-    /// <summary>Returns the handler with which every connection begins, before anything is sent.</summary>
-    /// <param name="end">Ends all connections.</param>
+    /// <summary>Returns the handler for new connections.</summary>
+    /// <param name="end">Cancelled to end all connections.</param>
     public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas, ConnectionDelegate use,
         CancellationToken end)
     {
@@ -49,7 +49,7 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
         var sockets = new WebSocketMiddleware(static _ => Task.CompletedTask,
             Options.Create(new WebSocketOptions { KeepAliveInterval = TimeSpan.Zero }), NullLoggerFactory.Instance);
         var lines = new ConcurrentDictionary<PlayerConnectionContext, bool>();
-        // One timer for all: waking up for each took as long as the heartbeats.
+        // One timer for all connections, because a timer for each took as much time as the heartbeats.
         var heart = new Timer(_ =>
         {
             foreach (var (connection, _) in lines) connection.heartbeatCallbacks?.Invoke();

@@ -8,7 +8,7 @@ sealed class PlayerHub(RequestDispatcher dispatcher, ConnectedPlayers players) :
     ClientConnection Visitor => ClientConnection.Get(Context.Items);
 
     /// <summary>
-    /// Handles a request. Completes when the client has the response, so there are never many that nobody reads.
+    /// Handles a request. Completes when the client has received the response, so that unread responses don't pile up.
     /// </summary>
     public async Task Call(Envelope? envelope)
     {

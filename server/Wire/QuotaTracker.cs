@@ -2,11 +2,11 @@ namespace Velmora.Server;
 
 /// <summary>A rate limit for an account, and for all clients at an IP address together.</summary>
 /// <param name="What">The name in the table in README.md.</param>
-/// <param name="PerAccount">Null: no limit for accounts.</param>
-/// <param name="PerAddress">Null: no limit for IP addresses.</param>
+/// <param name="PerAccount">Null if there is no limit for accounts.</param>
+/// <param name="PerAddress">Null if there is no limit for IP addresses.</param>
 /// <param name="GuaranteedShare">
-/// The part of the account's limit that its neighbours can't use up. It is enough to play. New accounts share what
-/// their IP address may use.
+/// The part of the account's limit that others at the same IP address can't use up. It is enough to play. The more new
+/// accounts an IP address has, the less each of them may use of this part.
 /// </param>
 sealed record RateQuota(string What, Rate? PerAccount, Rate? PerAddress = null, double GuaranteedShare = .1);
 
@@ -16,10 +16,10 @@ sealed record RateQuota(string What, Rate? PerAccount, Rate? PerAddress = null, 
 sealed record CapacityQuota(string What, long PerAccount, long PerAddress = 0, long All = 0);
 
 /// <summary>
-/// The used-up parts of the rate limits of accounts and IP addresses on this server. A small part of an account's limit
-/// is guaranteed: within that it never waits for its neighbours. Accounts that have played a match don't count for
-/// their IP address either. Otherwise many new accounts with few requests each would get any limit of an IP address out
-/// of the way.
+/// Tracks how much of their rate limits accounts and IP addresses have used on this server. A small part of an
+/// account's limit is guaranteed, whatever others at the same IP address do. If the account has played a match, this
+/// part doesn't count for the IP address either. For new accounts it counts. Otherwise an attacker could create many
+/// accounts to avoid the limits of their IP address.
 /// </summary>
 /// <param name="speed">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
 sealed class QuotaTracker(TimeProvider clock, double speed = 1)
@@ -55,8 +55,8 @@ sealed class QuotaTracker(TimeProvider clock, double speed = 1)
     }
 
     /// <summary>
-    /// Returns how much a new account's use of its guaranteed share counts for: the more of them an IP address has, the
-    /// less each may use. 0: the account has played.
+    /// Returns how many times a new account's request counts within its guaranteed share. This grows with the number of
+    /// new accounts at the IP address. Returns 0 if the account has played a match.
     /// </summary>
     double GetCrowding(RateQuota quota, string account)
     {
@@ -67,7 +67,7 @@ sealed class QuotaTracker(TimeProvider clock, double speed = 1)
     }
 
     /// <summary>
-    /// Returns how long the caller must wait, because the account or its neighbours came too often before.
+    /// Returns how long the caller must wait, because the account or its IP address have sent too many requests.
     /// </summary>
     /// <param name="account">Null before sign-in.</param>
     /// <param name="weight">How many requests this one counts for.</param>
@@ -102,18 +102,14 @@ sealed class QuotaTracker(TimeProvider clock, double speed = 1)
         return true;
     }
 
-    /// <summary>Returns whether a client may come from this IP address now.</summary>
+    /// <summary>Returns whether the limit of the IP address isn't reached. If so, this counts towards it.</summary>
     public bool TryAcquire(RateQuota quota, string ipAddress) => GetLimits(quota).Address!.TryAcquire(ipAddress);
 
-    /// <summary>
-    /// Returns whether something of the account's guaranteed share is left, because it has requested little lately.
-    /// </summary>
+    /// <summary>Returns whether the account has a part of its guaranteed share left.</summary>
     public bool IsWithinGuaranteedShare(RateQuota quota, string? account) =>
         account != null && GetLimits(quota).Guaranteed?.GetDelay(account) == TimeSpan.Zero;
 
-    /// <summary>
-    /// Returns how long it takes until the limit has made up for what the account and its neighbours have used.
-    /// </summary>
+    /// <summary>Returns how long the caller would have to wait now because of the account and its IP address.</summary>
     public TimeSpan GetDelay(RateQuota quota, string? account, string ipAddress)
     {
         var accountDelay = GetAccountDelay(quota, account);
@@ -126,11 +122,14 @@ sealed class QuotaTracker(TimeProvider clock, double speed = 1)
         return accountDelay > addressDelay ? accountDelay : addressDelay;
     }
 
-    /// <summary>Returns the same without the neighbours.</summary>
+    /// <summary>Returns how long the caller would have to wait now because of the account alone.</summary>
     public TimeSpan GetAccountDelay(RateQuota quota, string? account) =>
         account == null ? TimeSpan.Zero : GetLimits(quota).Account?.GetDelay(account) ?? TimeSpan.Zero;
 
-    /// <summary>Corrects what a request counts for. The next one has to wait longer, or less.</summary>
+    /// <summary>
+    /// Changes how much an earlier request counts. Later requests have to wait longer, or shorter if the weight is
+    /// negative.
+    /// </summary>
     public void AddUsage(RateQuota quota, string? account, string ipAddress, double weight)
     {
         var limits = GetLimits(quota);

@@ -12,7 +12,8 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
     long forgotten;
 
     /// <summary>
-    /// Returns how long the caller must wait, because they came too often before. A refused request doesn't count.
+    /// Returns how long the caller must wait, because they have sent too many requests. A rejected request doesn't
+    /// count.
     /// </summary>
     /// <param name="weight">How many requests this one counts for.</param>
     public TimeSpan Reserve(string key, double weight = 1) =>
@@ -21,7 +22,7 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
     /// <summary>Returns whether the caller may continue without waiting. If not, the request doesn't count.</summary>
     public bool TryAcquire(string key, double weight = 1) => ReserveTurn(key, weight, 0) != null;
 
-    /// <summary>Returns how long the caller's next turn is away.</summary>
+    /// <summary>Returns how long the caller would have to wait now.</summary>
     public TimeSpan GetDelay(string key) => ReserveTurn(key, 0, long.MaxValue)!.Value;
 
     /// <summary>Counts a request for more than usual, so the caller's next turn comes later.</summary>

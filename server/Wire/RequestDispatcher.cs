@@ -37,7 +37,9 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         where TRequest : IRequest<TReply> =>
         Handle<TRequest, TReply>((accountId, _, request) => answer(accountId, request));
 
-    /// <param name="answer">Also gets the request's number, which repeats share.</param>
+    /// <param name="answer">
+    /// Also gets the request's number, which stays the same if the client repeats the request.
+    /// </param>
     public void Handle<TRequest, TReply>(Func<string, Guid, TRequest, Task<TReply>> answer)
         where TRequest : IRequest<TReply> =>
         Add<TRequest>(async (client, envelope) =>
@@ -48,9 +50,9 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         });
 
     /// <summary>
-    /// Adds a request that changes something. The change is stored together with its response, even if that is a
-    /// refusal. A repeat with the same number gets the same response and changes nothing. Temporary refusals aren't
-    /// stored, because posted changes are repeated until they succeed.
+    /// Adds a request that changes something. The change is stored together with its response, even if the response is
+    /// an error. A repeat with the same number gets the same response and changes nothing. Temporary errors aren't
+    /// stored, because clients repeat posted changes until they succeed.
     /// </summary>
     public void HandleChange<TRequest, TReply>(Func<string, TRequest, UnitOfWork, Task<TReply>> change)
         where TRequest : IChange<TReply> =>
@@ -101,7 +103,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
                 written = Kilobytes(work.CharactersWritten + reply.Length);
                 return response;
             });
-            // A row may contain more than the request.
+            // Counts what was written, because a row may be longer than the request.
             quotas.AddUsage(Limits.KilobytesStored, key.account, client.IpAddress, written);
             return given;
         });
@@ -116,8 +118,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     }
 
     /// <summary>
-    /// Handles a request. A response counts each time it is sent, also to a client that has repeated the request before
-    /// it came.
+    /// Handles a request. A response counts each time it is sent. This includes responses to repeats, which the client
+    /// sends if it waits for long.
     /// </summary>
     public async Task<Response> Dispatch(ClientConnection client, Envelope envelope)
     {
@@ -166,8 +168,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     }
 
     /// <summary>
-    /// Returns how long a request must wait. A long one counts for several at once, because it uses memory until its
-    /// response.
+    /// Returns how long a request must wait. A long request counts as several, because it uses memory until the
+    /// response is sent.
     /// </summary>
     TimeSpan ReserveTime(ClientConnection client, Envelope envelope)
     {
@@ -180,8 +182,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     }
 
     /// <summary>
-    /// Counts a long response for several requests, and what was sent to others or stored as well, even if the request
-    /// is refused.
+    /// Counts a long response as several requests. The same applies to data that was stored or sent to other players,
+    /// even if the request was rejected.
     /// </summary>
     void ChargeForSize(ClientConnection client, int size)
     {
@@ -200,7 +202,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
 
     static T Read<T>(Envelope envelope)
     {
-        // Not every database can store this character.
+        // Not every database can store the character 0.
         if (envelope.Body.ValueKind != JsonValueKind.Undefined
             && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0)
             throw new CloudException(CloudError.BadRequest, "texts can't contain the character 0");

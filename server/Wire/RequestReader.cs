@@ -5,11 +5,11 @@ using System.Net.WebSockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// The requests of a client. The beginning of an unfinished request stays here and counts for the client. Before
-/// sign-in, clients at the same IP address take turns.
+/// Reads the requests of a client. The received part of an unfinished request counts towards the client's limits.
+/// Before sign-in, clients at the same IP address take turns.
 /// </summary>
-/// <param name="slow">The turnstile for long requests.</param>
-/// <param name="gone">Cancelled when the client no longer waits.</param>
+/// <param name="slow">The queue for long requests before sign-in.</param>
+/// <param name="gone">Cancelled when the client has disconnected.</param>
 sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimiter calls, AdmissionQueue admissionQueue,
     AdmissionQueue slow, CancellationToken gone) : PipeReader
 {

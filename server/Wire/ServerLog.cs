@@ -8,10 +8,9 @@ namespace Velmora.Server;
 /// Players' texts may appear in it and imitate an entry, so only real entries begin at the start of a line.
 /// </summary>
 /// <param name="isKnown">
-/// Whether an exception comes from something that has failed and is logged already, see
-/// <see cref="DependencyMonitor"/>.
+/// Whether the log already has an entry about the outage that caused an exception, see <see cref="DependencyMonitor"/>.
 /// </param>
-/// <param name="end">Cancelled when the server ends. What it breaks off then isn't an error.</param>
+/// <param name="end">Cancelled when the server stops. Operations that are cancelled by this aren't logged.</param>
 sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider clock, Func<Exception, bool> isKnown,
     CancellationToken end) : ILoggerProvider
 {
@@ -25,8 +24,8 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
 
     /// <summary>
     /// Libraries whose entries are dropped. Hosts log exceptions that their callers handle. Orleans recommends another
-    /// garbage collector at each start, and its watchdogs take the time before it for a pause. If servers can't reach
-    /// each other or have stood still, <see cref="Silo"/> logs it once, and Orleans for each call and each clock.
+    /// garbage collector at each start, and warns of a pause that is only the time before the start. If a server can't
+    /// reach the others or has hung, <see cref="Silo"/> logs that once, but Orleans once for each call and each timer.
     /// </summary>
     static readonly (string Part, LogLevel Least)[] droppedCategories =
     [
@@ -56,7 +55,7 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
     {
         if (end.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException) return;
         bool isOwn = part.StartsWith(nameof(Velmora), StringComparison.Ordinal);
-        // Another server doesn't respond: see Silo.
+        // Another server doesn't respond. Silo logs that once.
         if (!isOwn && exception?.GetBaseException() is OrleansException) return;
         metrics.RecordError();
         if (exception != null && isKnown(exception)) return;

@@ -3,7 +3,9 @@ using System.Diagnostics.Metrics;
 namespace Velmora.Server;
 
 /// <summary>The state of a server.</summary>
-/// <param name="answers">Responses in the last minute, like all that follows. Times are in milliseconds.</param>
+/// <param name="answers">
+/// Number of responses in the last minute. The values below are for the last minute, too. Times are in milliseconds.
+/// </param>
 /// <param name="half">Half of the responses took no longer than this.</param>
 /// <param name="most">99 % of the responses took no longer than this.</param>
 /// <param name="late">99 % of the match ticks were no later than this.</param>
@@ -19,7 +21,9 @@ sealed record ServerStatus(string address, int players, int rooms, int matches, 
 /// </summary>
 sealed class ServerMetrics(TimeProvider clock) : IDisposable
 {
-    /// <summary>How often a server records its state, and after which silence something is wrong with it.</summary>
+    /// <summary>
+    /// How often a server records its state, and after how long without a new record it counts as failed.
+    /// </summary>
     public static readonly TimeSpan ReportInterval = TimeSpan.FromSeconds(5), OfflineAfter = 4 * ReportInterval;
 
     readonly Meter meter = new("Velmora.Server");
@@ -64,7 +68,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     }
 
     /// <summary>
-    /// Records the server's state regularly. If the server fails, its row stays until another one starts at the same
+    /// Records the server's state regularly. If the server fails, its row stays until another server starts at the same
     /// address.
     /// </summary>
     public async Task Run(Database database, RowStore store, string address, ILogger log, CancellationToken end)
@@ -135,7 +139,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     public void Dispose() => meter.Dispose();
 }
 
-/// <summary>The distribution of what was measured in the last minute. It always uses the same memory.</summary>
+/// <summary>The distribution of the values from the last minute, in a fixed amount of memory.</summary>
 sealed class MinuteHistogram(TimeProvider clock)
 {
     const int Slices = 6, Seconds = 10, BucketCount = 100;

@@ -6,9 +6,7 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Server;
 
-/// <summary>
-/// The check of requests against the maximum sizes of their fields, see <see cref="MaxSizeAttribute"/>.
-/// </summary>
+/// <summary>Checks requests against the maximum sizes of their fields, see <see cref="MaxSizeAttribute"/>.</summary>
 static class SizeValidator
 {
     /// <summary>Throws if a value is too large.</summary>
@@ -58,7 +56,7 @@ static class SizeValidator
             || type == typeof(JsonElement);
         if (!isList && !hasSize) return GetRule(type);
         if (maxSize is not { Value: >= 0 })
-            throw new InvalidOperationException($"{where} has no maximum size. Add [Most(…)]");
+            throw new InvalidOperationException($"{where} has no maximum size. Add [MaxSize(…)]");
         if (!isList || type == typeof(byte[]))
             return value => Refuse(SizeOf(value) > maxSize.Value, where, maxSize.Value);
         var each = GetRule(type.GetElementType() ?? type.GetGenericArguments()[^1], new(maxSize.Each), where + "[]");

@@ -3,8 +3,8 @@ using Microsoft.AspNetCore.Http.Features;
 namespace Velmora.Server;
 
 /// <summary>
-/// All data of a client's connection, including heartbeats and empty messages. Clients that send more than the game
-/// ever does are read more slowly.
+/// All data of a client's connection, including heartbeats and empty messages. If a client sends more than normal
+/// clients ever do, its data are read more slowly.
 /// </summary>
 sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, QuotaTracker quotas)
     : Stream, IHttpUpgradeFeature
@@ -41,7 +41,7 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, Qu
         int read = await reading;
         quotas.AddUsage(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress,
             Math.Max(MinReadKilobytes, read / 1024.0));
-        // Other clients have sent something, too.
+        // Lets the server handle the data of other clients first.
         if (goesOn) await Task.Yield();
         return read;
     }

@@ -5,7 +5,7 @@ sealed class Clock(bool runs = false) : TimeProvider
 {
     static readonly DateTimeOffset start = new(2026, 5, 1, 0, 0, 0, TimeSpan.Zero);
 
-    /// <summary>Time that has passed, such as a day for a test that needs the next one.</summary>
+    /// <summary>Time that has passed, such as a day if a test continues on the next day.</summary>
     public TimeSpan Passed;
 
     /// <summary>How far the clock was set forward, without any time passing.</summary>

@@ -68,8 +68,8 @@ public sealed class ConnectionTests
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout
         };
         await player.SignIn(DeviceKey.Create(), isNew: true);
-        // The server sends a heartbeat every second over a good connection, which measures time: on a slow machine
-        // these seconds are longer as well.
+        // The test measures time by the heartbeats that the server sends every second over a good connection. On a slow
+        // machine, these seconds are longer as well.
         int seconds = 0;
         await using var neighbour = new Connection(server.Address)
         {
@@ -283,7 +283,7 @@ public sealed class ConnectionTests
         Assert.NotEqual(challenge, await connection.Request(new GetChallenge()));
         var repeated = new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true);
         var exception = await Assert.ThrowsAsync<CloudException>(() => connection.Request(repeated));
-        Assert.Equal(CloudError.StaleChallenge, exception.Code);           // the client signs the new one
+        Assert.Equal(CloudError.StaleChallenge, exception.Code);           // the client then signs the new challenge
     }
 
     [Fact]

@@ -132,7 +132,8 @@ public sealed class LimitTests
         int max = Limits.RoomKeyAttempts.PerAddress!.Value.Burst;
         Assert.InRange(tried, max, max + 5);
         await JoinRoom(JoinMethod.JoinOrCreate, "open to all");
-        // A neighbour who hasn't tried any codes can enter a private room, lose the connection and return.
+        // Another player at the same IP address, who hasn't tried any codes, can enter a private room, lose the
+        // connection and return.
         var (mimi, _) = await server.Enter();
         for (int run = 1; run <= 3; run++)
         {
@@ -168,7 +169,7 @@ public sealed class LimitTests
         await server.FindSearchRoom(mimi);
     }
 
-    [Theory, InlineData("comes back"), InlineData("is refused in the end")]
+    [Theory, InlineData("player rejoins"), InlineData("update is rejected")]
     public async Task Storing_a_full_room_counts_towards_the_callers_quota(string how)
     {
         const int Many = 10, Rounds = 25;
@@ -186,7 +187,7 @@ public sealed class LimitTests
         try
         {
             for (; done < Rounds; done++)
-                if (how == "comes back")
+                if (how == "player rejoins")
                 {
                     await mimi.Request(new LeaveRoom(Guest(mimi), "box", KeepsSeat: true));
                     await JoinRoom(mimi, JoinMethod.Rejoin);
@@ -342,7 +343,7 @@ public sealed class LimitTests
         Assert.Equal(1, await first);
     }
 
-    /// <summary>The others send expensive requests, or cheap ones without a pause.</summary>
+    /// <summary>The other callers send expensive requests, or cheap ones without a pause.</summary>
     [Theory, InlineData(1, 4), InlineData(50, 1)]
     public void Occasional_caller_goes_before_constant_ones(int milliseconds, int rounds)
     {
@@ -428,7 +429,7 @@ public sealed class LimitTests
         Assert.InRange(come, 50 * Seconds, 50 * Seconds + 2 * 500);
     }
 
-    /// <summary>Each account starts matches and stays in them. Nobody has to play for that.</summary>
+    /// <summary>Each account starts matches and stays in them without playing.</summary>
     [Fact]
     public void Running_matches_count_for_their_account_and_address()
     {
@@ -467,7 +468,8 @@ public sealed class LimitTests
     }
 
     /// <summary>
-    /// One person has created all accounts that an IP address may have at once, over a few connections, and goes on.
+    /// One person has created all accounts that an IP address may have at once, over a few connections, and tries to
+    /// create more.
     /// </summary>
     [Fact]
     public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()
@@ -744,7 +746,7 @@ public sealed class LimitTests
         }
     }
 
-    /// <summary>The client repeats a refused message until it succeeds, and later messages wait for it.</summary>
+    /// <summary>The client repeats a rejected message until it succeeds, and later messages wait for it.</summary>
     [Fact]
     public async Task Posted_change_that_came_too_often_succeeds_later()
     {

@@ -49,7 +49,7 @@ public sealed class LogTests
         {
             times++;
             if (times == 4) end.Cancel();
-            // The last failure isn't logged, because the server ends.
+            // The last failure isn't logged, because the server is stopping.
             return times == 3 ? Task.CompletedTask : Stumble();
         }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, Into(entries), end.Token);
         Assert.Equal(4, times);
@@ -95,12 +95,12 @@ public sealed class LogTests
         var names = new ServerNames("", Into(entries), clock);
         void CheckName(string name, string ipAddress) =>
             Assert.Throws<CloudException>(() => names.Check(name, ipAddress));
-        for (int i = 0; i < 100; i++) CheckName($"liar{i}.example", "his");
-        CheckName("cats.example", "hers");
+        for (int i = 0; i < 100; i++) CheckName($"liar{i}.example", "attacker");
+        CheckName("cats.example", "player");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
         for (int i = 0; i < 100; i++) CheckName($"crowd{i}.example", $"address{i}");
         clock.Passed += TimeSpan.FromMinutes(1);
-        CheckName("mice.example", "hers");
+        CheckName("mice.example", "player");
         Assert.EndsWith("start it with --host mice.example", entries[^1]);
         Assert.InRange(entries.Count, 4, 12);
     }
@@ -127,7 +127,7 @@ public sealed class LogTests
         var entries = new List<string>();
         var log = Open(entries);
         log.CreateLogger("Orleans.Runtime.CallbackData").LogWarning("another server doesn't respond to this call");
-        log.CreateLogger("Polly").LogError(new Orleans.Runtime.SiloUnavailableException("it is gone"), "nor the next");
+        log.CreateLogger("Polly").LogError(new Orleans.Runtime.SiloUnavailableException("it is gone"), "a call failed");
         var kestrel = log.CreateLogger("Microsoft.AspNetCore.Server.Kestrel");
         kestrel.LogInformation("a client has connected");
         kestrel.LogWarning("the clock jumped");

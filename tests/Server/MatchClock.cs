@@ -10,7 +10,7 @@ namespace Velmora.Server.Tests;
 sealed class MatchClock(double speed) : TimeProvider
 {
     /// <summary>
-    /// The clock's ticks in a match second. This is the most that passes at once, or after a player's last activity.
+    /// The clock's ticks in a match second. No more than this passes at once, or after a player's last activity.
     /// </summary>
     readonly long moment = (long)(Stopwatch.Frequency / speed);
 
@@ -51,7 +51,7 @@ sealed class MatchClock(double speed) : TimeProvider
 
     public void KeepRunning() => Change(() => until = last + moment);
 
-    /// <summary>Removes a player. Without any players the time passes by itself.</summary>
+    /// <summary>Removes a player. If there are no players, the time passes normally.</summary>
     public void RemovePlayer() => Change(() => players--);
 
     /// <summary>Lets the time pass only while this thread's loop runs, for players who play in it.</summary>

@@ -6,8 +6,8 @@ using Velmora.Tools;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// Players play, write and spend while their servers are killed. With PostgreSQL there are two, of which one is always
-/// running. With SQLite there is one, which is restarted.
+/// Players play, write and spend while their servers are killed. With PostgreSQL there are two servers, of which one is
+/// always running. With SQLite there is one server, which is restarted.
 /// </summary>
 [Trait("Long", "")]
 public sealed class OutageTests

@@ -61,7 +61,7 @@ sealed class ServerProcess(string database, int port) : IDisposable
 
     public Connection Connect() => new(Address) { Clock = FairClock.Read, RequestTimeout = Wait.Timeout };
 
-    /// <summary>Lets the server hang or continue. Its connections stay open meanwhile.</summary>
+    /// <summary>Lets the server hang or continue. Its connections stay open while it hangs.</summary>
     public void Hang(bool hangs) => Signal(hangs ? "STOP" : "CONT");
 
     void Signal(string name)
@@ -113,7 +113,9 @@ sealed class ServerProcesses : IAsyncDisposable
         catch (Npgsql.NpgsqlException) { }
     }
 
-    /// <summary>Returns all addresses. Players with different numbers begin with different ones.</summary>
+    /// <summary>
+    /// Returns the addresses of all servers. Players with different numbers get them in a different order.
+    /// </summary>
     public Uri[] From(int player) =>
         [.. Enumerable.Range(0, All.Length).Select(i => All[(player + i) % All.Length].Address)];
 

@@ -37,7 +37,7 @@ public sealed class StartTests
             """);
         var asked = Enumerable.Range(0, 20).Select(number => player.Request(new SetAvatar($"{number}"))).ToArray();
         await Wait.Until(() => machine.Log.Length > 3);
-        await Task.Delay(3000);                             // clock: each second more requests are refused for now
+        await Task.Delay(3000);                             // clock: each second more requests fail temporarily
         Open();
         await Wait.For(Task.WhenAll(asked));
         await Wait.Until(() => machine.Log[^1].Contains("works again"));
@@ -119,7 +119,10 @@ public sealed class StartTests
             || line.Contains("clock is 3599 s ahead")));
     }
 
-    /// <summary>An operator tries out a backup. It lists servers that still run, and must not join them.</summary>
+    /// <summary>
+    /// An operator tries out a backup. The copy lists servers that use the original, and a server with the copy must
+    /// not join them.
+    /// </summary>
     [PostgresFact]
     public async Task Copied_database_gets_a_cluster_of_its_own()
     {
@@ -162,7 +165,7 @@ public sealed class StartTests
             int code = 0;
             for (; times > 0 && code == 0; times--)
             {
-                // A new connection for each.
+                // Each player has a new connection.
                 using var connection = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));
                 using var key = DeviceKey.Create();
                 string challenge = CloudJson.Read<string>((await connection.Request(new GetChallenge())).Result);

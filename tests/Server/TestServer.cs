@@ -31,8 +31,8 @@ sealed class TestServer : IAsyncDisposable
     Database DirectDatabase => directDatabase ??= Server.Database.Create(Database);
 
     /// <summary>
-    /// Returns a port that was never returned before, and that the system doesn't assign to programs. So a restarted
-    /// server finds its own port still free, and the one after it.
+    /// Returns a port that was never returned before, and that the system doesn't assign to programs. So this port and
+    /// the next one are free when the server restarts.
     /// </summary>
     public static int FreePort()
     {
@@ -121,7 +121,7 @@ sealed class TestServer : IAsyncDisposable
         });
     }
 
-    /// <summary>Stops the server and leaves its database.</summary>
+    /// <summary>Stops the server, but keeps its database.</summary>
     public async Task Stop() => await server.DisposeAsync();
 
     /// <param name="ipAddress">the player's IP address; null for this machine's</param>
@@ -199,8 +199,7 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>
-    /// Returns what is stored of a player in rows of a class, the oldest first. Without a player, it is what all
-    /// players share.
+    /// Returns a player's rows of a class, the oldest first. Without a player, returns the rows that all players share.
     /// </summary>
     public async Task<T[]> GetRows<T>(string player = "") where T : class, IRow, new()
     {
@@ -209,7 +208,7 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>
-    /// Waits until the player has a seat in a search room, and returns its name, which clients don't know.
+    /// Waits until the player has a seat in a search room. Returns the name of that room, which clients don't know.
     /// </summary>
     public Task<string> FindSearchRoom(Connection player) => FindSearchRoom(player.SignedIn!.User.Id);
 

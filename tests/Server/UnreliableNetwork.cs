@@ -4,7 +4,7 @@ namespace Velmora.Server.Tests;
 static class UnreliableNetwork
 {
     /// <param name="number">The number of the request.</param>
-    /// <param name="oneIn">How many requests there are for each one with a problem.</param>
+    /// <param name="oneIn">One of this many requests has a problem.</param>
     public static async Task<Response> Send(int number, int oneIn, Func<Task<Response>> send)
     {
         if (number % oneIn != 0) return await send();

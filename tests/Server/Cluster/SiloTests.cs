@@ -32,7 +32,7 @@ public sealed class SiloTests
         await silo.GetAddress();
     }
 
-    /// <summary>Makes the first start fail when parts of the silo are running already.</summary>
+    /// <summary>Makes the first start fail after parts of the silo have started.</summary>
     sealed class Halfway : ILifecycleParticipant<ISiloLifecycle>
     {
         bool hasFailed;
@@ -70,7 +70,7 @@ public sealed class SiloTests
     }
 
     /// <summary>
-    /// Declares the server dead before it can call itself for the first time, as it happens on busy machines.
+    /// Declares the server dead before it can call itself for the first time, as may happen on busy machines.
     /// </summary>
     sealed class GivenUp : IIncomingGrainCallFilter
     {
@@ -100,7 +100,7 @@ public sealed class SiloTests
         await Wait.For(silo.Join());
     }
 
-    /// <summary>Such a server can still read accounts, but has no rooms.</summary>
+    /// <summary>A server that can't join the cluster can read accounts, but has no rooms.</summary>
     [Fact]
     public async Task Client_leaves_a_server_that_cannot_join_the_cluster()
     {
@@ -140,8 +140,8 @@ public sealed class SiloTests
     }
 
     /// <summary>
-    /// This happens when a standby database takes over without their latest entries, or when a server starts while the
-    /// database is down.
+    /// Servers may be missing from the table when a standby database takes over without the latest entries, or when a
+    /// server starts while the database is down.
     /// </summary>
     [PostgresFact]
     public async Task Servers_missing_from_the_membership_table_form_a_cluster_again()

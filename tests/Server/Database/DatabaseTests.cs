@@ -20,7 +20,7 @@ public sealed class DatabaseTests
             File.SetLastWriteTimeUtc(file + ".copy", DateTime.UtcNow.AddYears(1));
             await first.Read(c => c.ExecuteAsync("create table kept (number int)"));
             await first.BackUp();
-            // They contain private messages, and other users of the machine mustn't read them.
+            // The files contain private messages, so other users of the machine mustn't read them.
             if (!OperatingSystem.IsWindows())
                 foreach (string one in Directory.GetFiles(folder))
                     Assert.Equal(UnixFileMode.UserRead | UnixFileMode.UserWrite, File.GetUnixFileMode(one));
@@ -200,7 +200,8 @@ public sealed class DatabaseTests
     }
 
     /// <summary>
-    /// A busy machine may stand still for seconds, and PostgreSQL ends transactions that hold up others.
+    /// A server on a busy machine may hang for seconds, and PostgreSQL ends transactions for which others wait that
+    /// long.
     /// </summary>
     [PostgresFact]
     public async Task Change_that_was_ended_for_idling_counts_as_a_temporary_failure()
@@ -218,8 +219,8 @@ public sealed class DatabaseTests
     }
 
     /// <summary>
-    /// Matches that all players have left are simulated on few threads. Changes that began there used to continue
-    /// there, behind the other matches.
+    /// The simulation of matches has few threads. A change that begins on one of them mustn't continue there, because
+    /// it would wait for other matches.
     /// </summary>
     [Fact]
     public async Task Change_runs_outside_the_callers_task_scheduler()

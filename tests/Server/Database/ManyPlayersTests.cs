@@ -21,7 +21,7 @@ public sealed class ManyPlayersTests
             """);
         await InsertRows("QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
         await InsertRows("CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
-        // PostgreSQL does so by itself after a minute
+        // PostgreSQL only analyzes the table by itself after a minute.
         if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));
 
         var slow = new List<string>();

@@ -24,7 +24,9 @@ public sealed class PresenceTests
         Assert.Equal(["mimi"], gone);
     }
 
-    /// <summary>Callers over their quota wait in the database for the others, who must never wait for them.</summary>
+    /// <summary>
+    /// In the database, callers over their quota wait for other callers. The other callers must never wait for them.
+    /// </summary>
     [PostgresFact]                                          // SQLite stores all changes one after the other
     public async Task Presence_updates_dont_wait_for_callers_over_their_quota()
     {
@@ -142,7 +144,7 @@ public sealed class PresenceTests
             {
                 if (notice.Friend.RichPresence?.ContainsKey(presenceKey) == true) received.TrySetResult();
             });
-            return Wait.For(received.Task, $"{presenceKey} is heard");
+            return Wait.For(received.Task, $"{presenceKey} is received");
         }
     }
 

@@ -161,7 +161,7 @@ public sealed class DisconnectedPlayerTests
 
         void Follow()
         {
-            // Nobody is there.
+            // No player is connected.
             if (players.OfType<TestPlayer>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log })
                 return;
             while (Frame.Tick < log.Count && Frame.Global.Status != GamePlayStatus.Finished)
@@ -175,8 +175,8 @@ public sealed class DisconnectedPlayerTests
         }
 
         /// <summary>
-        /// Requests a player's reward, as the client does once the player is back. Meanwhile all players look at the
-        /// fallen palace.
+        /// Requests a player's reward, as the client does once the player is back. The other players stay connected and
+        /// watch the end of the match.
         /// </summary>
         public async Task<ActionResult<MatchOutcome>> Reward(int seat)
         {

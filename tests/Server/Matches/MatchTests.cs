@@ -8,7 +8,7 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>The ticks of a match, without the match itself: all players must have the same ones.</summary>
+/// <summary>Tests that all players of a match get the same ticks, without simulating the match itself.</summary>
 public sealed class MatchTests
 {
     const int Players = 3, Pause = 4;       // milliseconds
@@ -18,7 +18,7 @@ public sealed class MatchTests
     /// </summary>
     sealed class InputSender(NetworkLink link) : IDisposable
     {
-        const int Ahead = 30;               // ticks: half a second in which the test may stand still
+        const int Ahead = 30;               // ticks: half a second in which the test may hang
 
         readonly TickInput closed = new();
         int tick;
@@ -83,7 +83,7 @@ public sealed class MatchTests
             players.Add(await Enter(account, seat with { IsSpectator = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
-        // No input is early after a moment in which the test stood still.
+        // Waits for early inputs, because there are none right after the test has hung for a moment.
         await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.EarlyInputs.Count > 0);
         Assert.All(players[0].Link.EarlyInputs, static e => Assert.Equal((UInt128)e.Tick, e.Input));
 
@@ -245,7 +245,7 @@ public sealed class MatchTests
         Assert.Equal(match, await account.Request(new GetCurrentMatch()));
         await account.Request(new LeaveMatch(match));
         var next = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom))[0];
-        // Nobody is asked whether to leave the first one.
+        // The player has left the first match, so the server doesn't ask whether to give up its seat.
         var ticket = await account.Request(next with { AbandonedMatch = "" });
         Assert.NotEqual(match, ticket.Match);
     }));
@@ -256,7 +256,8 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await CreateMatch(server, 2, MatchModeType.Qualifying);
-        // The rank is gold, so bots play, although a beginner has entered first.
+        // The second player has a gold rank. It determines the level of the match, although a beginner has entered
+        // first.
         string gold = all[1].Account.SignedIn!.User.Id;
         await server.ChangeRow(gold, (PlayerRank rank) => rank.level = 11);
         await server.ChangeRow(gold, (MatchStatistics battles) => battles.matchData.totalField = 50);
@@ -391,7 +392,7 @@ public sealed class MatchTests
         await Play([large, other], () => other.Link.Log.Count > 30);
         large.Link.SendRecord(0, new PlayerChoice());
         int known = other.Link.Log.Count;
-        // Without the avatar.
+        // The match continues, because the record is sent without the avatar.
         await Play([large, other], () => Math.Min(large.Link.Log.Count, other.Link.Log.Count) > known + 120);
     }));
 
@@ -419,7 +420,7 @@ public sealed class MatchTests
         // Packets with many messages each use up the limit sooner.
         Assert.InRange(CountAccepted(port: 3, 1000, 13), 30, 80);
         Assert.InRange(CountAccepted(port: 4, 1000, 2, 0, 0, 0), 30, 80);
-        // Others can't use up the limit with a player's address.
+        // Attackers can't use up a player's limit by forging the player's address.
         for (int i = 0; i < 10_000; i++)
         {
             var from = new System.Net.IPEndPoint(1, 5);
@@ -461,7 +462,7 @@ public sealed class MatchTests
         await Play([], () => watching.IsConnected);
         using var watchingNext = Enter(next, match, -1, match);
         await Play([], () => watchingNext.IsConnected && !watching.IsConnected);
-        relays.CloseMovedMatch(match, moves: 1);              // late news of the move to this server
+        relays.CloseMovedMatch(match, moves: 1);              // a late event about the move to this server
         Assert.Contains(match, await relays.GetRunning());
         relays.CloseMovedMatch(match, moves: 2);
         await Play([], () => !guests.Any(g => g.IsConnected));
@@ -511,7 +512,7 @@ public sealed class MatchTests
                 }
                 if (kind == FromRelay.Ticks) TickPacketCount++;
             };
-            // Repeated once a second, because the question or the response may be lost.
+            // Repeated once a second, because the challenge or the response may be lost.
             Listener.NetworkLatencyUpdateEvent += (relay, _) =>
             {
                 if (!isWelcome) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);

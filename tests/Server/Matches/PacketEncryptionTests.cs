@@ -20,7 +20,7 @@ public sealed class PacketEncryptionTests
     /// <summary>A player who keeps the same buttons pressed.</summary>
     sealed class Victim : IDisposable
     {
-        const int Ahead = 30;               // ticks: half a second in which the test may stand still
+        const int Ahead = 30;               // ticks: half a second in which the test may hang
 
         readonly TickInput closed = new();
         int tick;
@@ -84,7 +84,7 @@ public sealed class PacketEncryptionTests
     }));
 
     /// <summary>
-    /// Systems answer from the first address of a network card, whichever address the client has used.
+    /// Operating systems respond from the first address of a network card, whichever address the client has used.
     /// </summary>
     [Fact]
     public Task Client_hears_a_server_that_answers_from_another_address() => Task.Run(() => MainLoop.Run(async () =>
@@ -134,9 +134,10 @@ public sealed class PacketEncryptionTests
                 _ => earlier[next++ % earlier.Length]
             };
             victim.Network.Forge(packet);
-            // The oldest replayed inputs are 120 ticks late. The own ones are a little late on a busy machine.
+            // The oldest replayed inputs are 120 ticks late. The player's own inputs are a little late on a busy
+            // machine.
             Assert.InRange(victim.Link.Margin, -100, 60);
-            // The player doesn't have to connect again for three seconds, except if a busy machine stands still.
+            // The player doesn't have to connect again for three seconds, unless a busy machine hangs.
             if (ticket != victim.Link.Ticket) (ticket, known) = (victim.Link.Ticket, victim.Link.Log.Count);
             return victim.Link.Log.Count > known + 180;
         });

@@ -58,7 +58,9 @@ public sealed class SavedTicksTests
         }
     }
 
-    /// <summary>Plays a match in which one player presses something in each tick, and the other never comes.</summary>
+    /// <summary>
+    /// Plays a match in which one player presses something in each tick, and the other never connects.
+    /// </summary>
     static SignedTicks Play(SignedTicks match, SavedTicks saved, int ticks)
     {
         var relay = new Relay(rules, log: match.Log);

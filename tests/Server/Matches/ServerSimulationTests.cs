@@ -19,8 +19,8 @@ public sealed class ServerSimulationTests
     internal sealed class TestPlayer(MatchClock time, Connection account, NetworkLink link, HeroInfo hero) : IDisposable
     {
         /// <summary>
-        /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even when the test stands
-        /// still for a moment.
+        /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even if the test hangs for a
+        /// moment.
         /// </summary>
         const int Ahead = 120, Step = 20;
 
@@ -88,8 +88,8 @@ public sealed class ServerSimulationTests
     }, () => $"The match has {players[0].Link.Log.Count} ticks. {players[0].Link.DisconnectReason}", description);
 
     /// <summary>Starts a match without a time limit for players with 1000 tickets each.</summary>
-    /// <param name="late">How many of them aren't ready.</param>
-    /// <param name="comes">False: those don't even come.</param>
+    /// <param name="late">How many of the players aren't ready.</param>
+    /// <param name="comes">False if the players who aren't ready don't even connect.</param>
     static async Task<(TestServer, TestPlayer[])> Begin(MatchModeType mode, int count, int late = 0, bool comes = true)
     {
         var server = await TestServer.Start(speed: Haste);
@@ -128,7 +128,7 @@ public sealed class ServerSimulationTests
         return done!;
     }
 
-    /// <summary>Nobody is ready, so it is called off.</summary>
+    /// <summary>Nobody is ready, so the match is called off.</summary>
     [Fact]
     public Task Match_ends_some_minutes_after_it_was_decided_even_if_players_stay() =>
         Task.Run(() => MainLoop.Run(async () =>
@@ -157,7 +157,7 @@ public sealed class ServerSimulationTests
             await server.ChangeRow(player.Id, PlayerRank.Class, new() { ["level"] = 1, ["stars"] = 2 });
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
         using var data = new DataCopy(DataFolder.Find());
-        // An update after the match has begun.
+        // The game data are updated after the match has begun.
         data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");
         var restart = restarts ? server.Restart(data: data.Root) : Task.CompletedTask;
         if (!comeBack)
@@ -336,7 +336,7 @@ public sealed class ServerSimulationTests
         {
             await Play([player], () => !player.Link.IsReconnecting);
             await server.Sql<int>("alter table record rename to away");
-            player.Update();                            // reads what has happened meanwhile
+            player.Update();                            // handles the ticks that have arrived
             tickCount = player.Link.Log.Count;
             player.SendRecord(isReady: false);
             // On a busy machine the connection may break, and a new one needs the accounts.
@@ -348,8 +348,8 @@ public sealed class ServerSimulationTests
     }));
 
     /// <summary>
-    /// Players can't avoid this by closing the client. If one refuses before another has answered, only the first is
-    /// suspended.
+    /// Players can't avoid the suspension by closing the client. If one player refuses before another has responded,
+    /// only the first is suspended.
     /// </summary>
     [Theory]
     [InlineData("says no")]
@@ -387,7 +387,8 @@ public sealed class ServerSimulationTests
     }));
 
     /// <summary>
-    /// The server has a minute to return: nobody should be told that a match was lost which is recorded a moment later.
+    /// The server has a minute to return. Otherwise players would read that a match was lost, although its result is
+    /// recorded a moment later.
     /// </summary>
     [Fact]
     public async Task Match_that_was_lost_with_its_server_is_settled_after_a_minute()
@@ -411,7 +412,7 @@ public sealed class ServerSimulationTests
         Assert.Equal(new(), (await awaited).Result);
         Assert.Equal([false, false], await Finished());
 
-        // Another server has continued it after all.
+        // Another server has continued the match and recorded its result.
         await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0],
             [new(new(0, 1), 0, "", user.Id, 0, 0, 1, default, 0, 0, [], IsRemote: true)],
             [new(user.Id, true, true, false, 0, 0)]));
@@ -422,7 +423,7 @@ public sealed class ServerSimulationTests
     }
 
     /// <summary>
-    /// The first matches cost no credit, because players are learning. Leaving all of them must not extend that.
+    /// The first matches cost no credit, because players are learning. Leaving these matches must not extend that time.
     /// </summary>
     [Fact]
     public async Task Player_who_leaves_every_match_loses_credit_after_the_first_ones()
@@ -446,7 +447,7 @@ public sealed class ServerSimulationTests
         async Task<int> Credit() => (await server.GetRows<Credit>(leaves.Id)).Single().creditScore;
     }
 
-    /// <summary>The connection may have failed on the way there, and the others have played alone.</summary>
+    /// <summary>The player's connection may have failed before the match, so that the others played alone.</summary>
     [Fact]
     public async Task Player_who_never_came_to_a_match_can_enter_the_game()
     {
@@ -492,7 +493,7 @@ public sealed class ServerSimulationTests
         Assert.Equal((280, 1000 + 280), (outcome.Cash, account.cash));
     }
 
-    /// <summary>The player keeps changing the hero, and pays into the pot meanwhile.</summary>
+    /// <summary>The player keeps changing the hero, and also pays into the pot.</summary>
     [Fact]
     public Task No_choice_or_raise_is_lost_when_a_client_sends_many_at_once() => Task.Run(() => MainLoop.Run(async () =>
     {

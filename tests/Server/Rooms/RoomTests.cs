@@ -112,7 +112,7 @@ public sealed class RoomTests
         }
     }
 
-    /// <summary>The friends are still on their way to the search room.</summary>
+    /// <summary>The friends have been sent to the search room, but haven't arrived yet.</summary>
     [Fact]
     public async Task Stranger_joins_the_new_search_of_two_friends_who_share_an_address()
     {
@@ -302,7 +302,7 @@ public sealed class RoomTests
     }
 
     /// <summary>
-    /// The response was lost with the connection, and the player counted as away before the client had a new one.
+    /// The response was lost with the connection, and the player counted as away before the client had reconnected.
     /// </summary>
     [Fact]
     public async Task Player_who_created_a_room_is_in_it_however_late_the_response_arrives()
@@ -350,7 +350,7 @@ public sealed class RoomTests
     /// <summary>
     /// Friends chat while their leader reconnects. A leader who has left for good doesn't lead them any more.
     /// </summary>
-    [Theory, InlineData("away"), InlineData("at home")]
+    [Theory, InlineData("away"), InlineData("has left")]
     public async Task Returning_leader_leads_the_friends_again_and_reads_their_messages(string where)
     {
         await using var server = await TestServer.Start();
@@ -365,7 +365,7 @@ public sealed class RoomTests
             var message = new Properties { { PlayerProperties.ChatText, line } };
             await Write(tom, new(TestMatchRoom.Next(), message, IsAboutPlayer: true));
         }
-        bool isBack = where != "at home";
+        bool isBack = where != "has left";
         for (int i = 0; i < 2; i++)                                    // the first response is lost with the connection
         {
             var now = await JoinRoom(mimi, i == 1 || where == "away" ? JoinMethod.Rejoin : JoinMethod.Join);
@@ -429,7 +429,7 @@ public sealed class RoomTests
                 Options: TeamOptions(tom.SignedIn!.User.Id, user.Id)));
     }
 
-    /// <summary>Some players still look at the result, or have disappeared without leaving the room.</summary>
+    /// <summary>Some players are still looking at the result, or have disconnected without leaving the room.</summary>
     [Fact]
     public async Task Access_code_opens_a_new_room_once_the_match_has_ended()
     {

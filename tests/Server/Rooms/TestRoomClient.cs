@@ -9,7 +9,9 @@ sealed class TestRoomClients : IAsyncDisposable
 
     public List<string> Log { get; } = [];
 
-    /// <summary>Rooms with generated names. The log shows their number here in place of the name.</summary>
+    /// <summary>
+    /// Rooms with generated names. The log shows the number of a room in this list instead of its name.
+    /// </summary>
     public List<string> Rooms { get; } = [];
 
     public Task<TestRoomClient> Enter(string name, params Uri[] servers) =>
@@ -54,7 +56,7 @@ sealed class TestRoomClients : IAsyncDisposable
         return client;
     }
 
-    /// <summary>Lets time pass for all players until the condition is true.</summary>
+    /// <summary>Updates all clients until the condition is true.</summary>
     public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
         Wait.Until(() =>
     {

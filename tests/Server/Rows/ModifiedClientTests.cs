@@ -72,7 +72,7 @@ public sealed class ModifiedClientTests
         }
     }
 
-    /// <returns>0 if it succeeded, or the reason for the refusal</returns>
+    /// <returns>0 if the request succeeded, otherwise the error code</returns>
     static async Task<int> GetErrorCode(Connection connection, object request)
     {
         var kind = request.GetType().GetInterfaces()

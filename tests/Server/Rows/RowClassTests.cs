@@ -15,8 +15,8 @@ public sealed class RowClassTests
         Assert.All(rowTypes, static type => RowPolicy.Get(ClassOf(type)));
 
     /// <summary>
-    /// The database stores rows by the names in kinds.txt. If a class or a field is renamed, all players lose what it
-    /// holds.
+    /// The database stores rows by the names in kinds.txt. If a class or a field is renamed, all players lose the data
+    /// in it.
     /// </summary>
     [Fact]
     public void Row_classes_and_their_fields_keep_their_names()

@@ -116,7 +116,7 @@ public sealed class RowStoreTests : IAsyncLifetime
             (static last => new ListMail(IsNew: false, last), [1000 + PlayerMail.Opened, .. all])
         ];
         var first = await Task.WhenAll(lists.Select(list => mimi.Request(list.Request(null))));
-        await Add();                                                // the second pages don't move
+        await Add();                                                // doesn't shift the second pages
         foreach (var (list, page) in lists.Zip(first))
         {
             var second = await mimi.Request(list.Request(page[^1].Id));
@@ -151,7 +151,7 @@ public sealed class RowStoreTests : IAsyncLifetime
         Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), mail => mail.Id == longMail.Id);
     }
 
-    /// <summary>A modified client may request them anyway.</summary>
+    /// <summary>A modified client may request rows that the real client never requests.</summary>
     [Fact]
     public async Task Rows_that_are_hidden_or_for_friends_reach_nobody_else()
     {
@@ -169,7 +169,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         Assert.Empty(await stranger.Request(matches));
         Assert.Null(await stranger.Request(new GetRow(MatchHistoryEntry.Class, seen.Id)));
         Assert.Single(await mimi.Request(matches));
-        // Everybody may know how many matches a player has finished, and others have played in them, too.
+        // Everybody may know how many matches a player has finished. The details of a match stay visible, because other
+        // players took part in it.
         await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = false });
         Assert.Equal(1, await stranger.Request(new CountMatches(user.Id)));
         string ended = await server.ChangeRow("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });

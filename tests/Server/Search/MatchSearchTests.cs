@@ -73,7 +73,7 @@ public sealed class MatchSearchTests
         string search = await server.FindSearchRoom(leader);
         foreach (var connection in (Connection[])[stranger, friend])
         {
-            // The client that a modified one could claim to be.
+            // An identity that a modified client could claim to have.
             var guest = new RoomClientIdentity("eu", "", default, 0);
             var join = new JoinRoom(guest, 1, JoinMethod.Join, search);
             await connection.AssertRefused((int)JoinFailure.GameClosed, join);
@@ -93,7 +93,7 @@ public sealed class MatchSearchTests
     public async Task Experienced_player_with_a_new_friend_only_meets_strangers_in_ranked_matches(
         MatchModeType mode, bool meets)
     {
-        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var (veteran, user) = await server.Enter();
         var (friend, _) = await server.Enter();
         var (stranger, other) = await server.Enter();
@@ -109,7 +109,7 @@ public sealed class MatchSearchTests
     [Fact]
     public async Task Players_get_bots_after_two_called_off_matches_and_a_missed_match_has_no_effect_among_few()
     {
-        var clock = new Clock();                                           // nobody waits too long
+        var clock = new Clock();                                           // time stands still, so no wait expires
         await using var server = await TestServer.Start(clock);
         var today = clock.GetUtcNow().UtcDateTime;
         async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0,
@@ -181,7 +181,7 @@ public sealed class MatchSearchTests
             .SelectMany(static network => network.GetIPProperties().UnicastAddresses)
             .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
         const int Class = 40;
-        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var all = await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => SignIn(1)));
         var other = await SignIn(2);
         string[] rooms = await Task.WhenAll(all.Select(Search));
@@ -266,13 +266,13 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>
-    /// Five players wait. One of them cancels while the sixth arrives, each time a little later, until the match has
-    /// started by then.
+    /// Five players wait. In each round, one of them cancels while a sixth player arrives. The cancellation comes a
+    /// little later each time, until the match starts first.
     /// </summary>
     [Fact]
     public async Task Search_that_is_cancelled_as_its_match_starts_ends_or_leads_into_the_match()
     {
-        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var waiting = new Queue<(Connection Player, TestTeam Team)>();
         var players = await GatherForLadder(server, 6);
         foreach (var player in players[1..]) await Enqueue(player);
@@ -303,7 +303,7 @@ public sealed class MatchSearchTests
     [Theory, InlineData(nameof(JoinRoom)), InlineData(nameof(UpdateRoom)), InlineData(nameof(LeaveRoom))]
     public async Task Player_enters_the_match_even_if_responses_are_lost(string lost)
     {
-        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var others = await GatherForLadder(server, 5);
         var seen = new HashSet<string>();
         var sixth = new Connection(server.Address)
@@ -335,7 +335,7 @@ public sealed class MatchSearchTests
     [Fact]
     public async Task Players_in_two_half_full_ladder_rooms_get_into_one_match()
     {
-        await using var server = await TestServer.Start(new Clock());    // nobody waits too long
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var neighbours = await Task.WhenAll(Enumerable.Range(0, 4).Select(_ => EnterLadder(server, 1)));
         var first = await SearchLadder(neighbours[..3]);
         string room = await server.FindSearchRoom(neighbours[0]);

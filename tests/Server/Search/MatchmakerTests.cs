@@ -38,7 +38,7 @@ public sealed class MatchmakerTests
     }
 
     /// <summary>
-    /// A search room whose players come, leave and fall silent. Each second, it checks whether the match can start.
+    /// A search room whose players join, leave and stop responding. Each second, it checks whether the match can start.
     /// </summary>
     sealed class SimulatedRoom
     {
@@ -167,7 +167,7 @@ public sealed class MatchmakerTests
         room.TryJoin(Alone(played: 0), "new");
         Assert.False(room.State.IsVisible);
         room.RunUntil(() => room.HasStarted, max: 1);
-        // In a crowd, but nobody else may join.
+        // Many players search, but nobody else may join the friends.
         var mixed = Alone() with { NewFriends = 1 };
         var friends = new SimulatedRoom(mixed with { Friends = ["b"] });
         friends.Join(mixed, "a", "b");
@@ -178,7 +178,7 @@ public sealed class MatchmakerTests
         Assert.False(ladder.HasStarted);
     }
 
-    /// <summary>The room is full, but one of two friends has fallen silent.</summary>
+    /// <summary>The room is full, but one of two friends has stopped responding.</summary>
     [Fact]
     public void Match_waits_ten_seconds_for_an_absent_player_and_then_starts_without_the_friends()
     {
@@ -193,7 +193,9 @@ public sealed class MatchmakerTests
         room.RunUntil(() => room.HasStarted);
     }
 
-    /// <summary>The team room tells its players when it has no seats any more, or when the match has started.</summary>
+    /// <summary>
+    /// The team room learns from the status whether it has lost its seats, and whether the match has started.
+    /// </summary>
     [Fact]
     public void Team_can_leave_the_search_until_its_match_has_started()
     {
@@ -214,7 +216,7 @@ public sealed class MatchmakerTests
         Assert.Equal(room.SideOf("a"), room.SideOf("b"));
     }
 
-    /// <summary>Otherwise the player would wait alone in another room, and the others for a sixth one.</summary>
+    /// <summary>Otherwise the player would wait alone in another room, and the others for a sixth player.</summary>
     [Fact]
     public void Player_who_was_away_can_return_to_a_ladder_room_that_still_waits()
     {
@@ -269,7 +271,7 @@ public sealed class MatchmakerTests
         Assert.True(begun > 500, $"only {begun} matches have started");
     }
 
-    /// <summary>At random, teams arrive and leave, and players fall silent.</summary>
+    /// <summary>At random, teams join and leave, and players stop responding.</summary>
     [Fact]
     public void Match_never_separates_friends_or_has_too_many_players_on_a_side()
     {
