@@ -7,14 +7,14 @@ using Xunit.Sdk;
 namespace Velmora.Client.Tests;
 
 /// <summary>
-/// Runs each test like a new client, with a <see cref="GameInstance"/> of its own. Work that a test leaves
-/// unfinished waits for its <see cref="Loop"/> and ends with it.
+/// Runs each test in a new client, with its own <see cref="GameInstance"/>. Callbacks that a test has queued in its
+/// <see cref="Loop"/> are dropped when the test ends.
 /// </summary>
 public sealed class CleanStart(IMessageSink sink) : Watched(sink)
 {
     static readonly PerGame<MainLoop> current = new(static () => new());
 
-    /// <summary>The main loop of the running test, which delivers the answers to its requests.</summary>
+    /// <summary>The main loop of the current test. It delivers the responses to the requests of that test.</summary>
     public static MainLoop Loop => current.Value;
 
     protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) =>

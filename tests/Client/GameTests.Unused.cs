@@ -9,8 +9,8 @@ namespace Velmora.Client.Tests;
 public sealed partial class GameTests
 {
     /// <summary>
-    /// Some unused members stay for a reason that their attributes give: partners use them, or all clients have agreed
-    /// on them.
+    /// Members may stay unused if an attribute says why: partners use them (<see cref="PartnerApiAttribute"/>), or all
+    /// clients rely on their order (<see cref="UnreadAttribute"/>).
     /// </summary>
     [Fact]
     public void Code_contains_no_unused_types_or_members()
@@ -42,14 +42,14 @@ public sealed partial class GameTests
             .CountBy(static word => word.Value)
             .ToDictionary();
 
-        // Used by data, by the table that it opens with, or by tools. The members of constants and static classes are
-        // checked one by one.
+        // Data files, screen tables and tools find types by name, so no compiled code refers to these types. Members of
+        // static classes are checked one by one.
         bool IsNamed(Type type) => data.Contains(type.Name) || type.IsAssignableTo(typeof(Panel))
             || type is { IsAbstract: true, IsSealed: true }
             || type.IsEnum && words[type.Name] > 1 || type.Namespace?.StartsWith(nameof(Velmora)) != true
             || type.Namespace == typeof(Trials.Law).Namespace;
 
-        // Internal members exist for tests, so only for these do tests count as users.
+        // Internal members exist for tests. For all other members, a use in a test doesn't count.
         static bool IsInternal(MemberInfo member) => member switch
         {
             MethodBase method => !method.IsPublic,
@@ -62,7 +62,7 @@ public sealed partial class GameTests
             member != null && (member.IsDefined(typeof(PartnerApiAttribute))
                 || member.IsDefined(typeof(UnreadAttribute)) || HasReason(member.DeclaringType));
 
-        // Used by the runtime, by other programs, or by position.
+        // Such members are called by the runtime, by other programs, or by their position.
         static bool IsUsedUnnamed(MemberInfo member) => member switch
         {
             MethodInfo { DeclaringType: { } type } => ((MethodInfo)member).IsVirtual || type.Name == "EventRaising"

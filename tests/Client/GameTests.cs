@@ -6,7 +6,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests;
 
-/// <summary>Several clients can run in one process without affecting each other.</summary>
+/// <summary>
+/// Rules for all code: nothing is unused, type names are unique, and clients and players share no data.
+/// </summary>
 public sealed partial class GameTests
 {
     [Fact]
@@ -38,8 +40,8 @@ public sealed partial class GameTests
     }
 
     /// <summary>
-    /// A type name must mean only one thing. Grass and FadeOut are called the same in the simulation
-    /// and in the client, and partners know PlayerInfo by that name.
+    /// Each type name must mean only one thing. There are three exceptions: <c>Grass</c> and <c>FadeOut</c> exist in
+    /// the simulation and in the client, and partners use <c>PlayerInfo</c>.
     /// </summary>
     [Fact]
     public void Type_names_are_unique()
@@ -53,8 +55,8 @@ public sealed partial class GameTests
     }
 
     /// <summary>
-    /// The player has chatted, invited a friend and opened many pages. All of that must disappear with the player.
-    /// Data of a single player belong in a <see cref="PerPlayer{T}"/>.
+    /// The player chats, invites a friend and opens many pages before signing out. Data that this test finds afterwards
+    /// belong in a <see cref="PerPlayer{T}"/>.
     /// </summary>
     [Fact, Trait("Needs", "server")]
     public void Signing_out_leaves_no_data_for_the_next_player() => TestDevice.Play(async device =>
@@ -86,8 +88,8 @@ public sealed partial class GameTests
     });
 
     /// <summary>
-    /// Returns whether a type is mutable: a collection, or a class of the client with a field
-    /// that isn't read-only. Constructor parameters don't count.
+    /// Returns whether a type is mutable: a collection, or a class of the client with a field that isn't read-only.
+    /// Fields for constructor parameters don't count.
     /// </summary>
     static bool CanChange(Type type) => type.GetMethod("Clear", []) != null
         || type.Assembly == typeof(MenuManager).Assembly && type.IsClass

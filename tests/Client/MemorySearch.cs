@@ -4,7 +4,7 @@ using Velmora.Running;
 namespace Velmora.Client.Tests;
 
 /// <summary>
-/// Searches everything that a game holds for certain words, and returns where they are. It follows only collections and
+/// Searches the memory of a client for certain words, and returns where they are. It looks only into collections and
 /// the client's own classes.
 /// </summary>
 static class MemorySearch
@@ -16,8 +16,8 @@ static class MemorySearch
         typeof(Secrets)];
 
     /// <summary>
-    /// Returns whether to search objects of this type. Scenes end by themselves, and <see cref="DeviceStorage{T}"/>
-    /// data wait for their own player, like the key of the account.
+    /// Returns whether to search objects of this type. Scenes are left out, because their data disappear when they
+    /// close. <see cref="DeviceStorage{T}"/> and <see cref="Secrets"/> keep data until the same player signs in again.
     /// </summary>
     static bool IsSearched(Type type) => !Array.Exists(ignored, kind => kind.IsAssignableFrom(type))
         && !(type.IsGenericType && type.GetGenericTypeDefinition() == typeof(DeviceStorage<>))
@@ -61,7 +61,7 @@ static class MemorySearch
         }
     }
 
-    /// <summary>The names of the fields that hold a game's data, by their index.</summary>
+    /// <summary>The names of the static fields that contain a client's data, by their index.</summary>
     static readonly Lazy<Dictionary<int, string>> names = new(static () => typeof(MenuManager).Assembly.GetTypes()
         .Where(static type => !type.ContainsGenericParameters)
         .SelectMany(static type => type.GetFields(UnusedTypeFinder.OwnMembers))

@@ -10,7 +10,7 @@ sealed class TestScene : IDisposable
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    /// <param name="remembered">the preferences of an earlier client on this device</param>
+    /// <param name="remembered">the preferences file of an earlier client; null creates a new file</param>
     public TestScene(string? remembered = null)
     {
         Remembered = remembered ?? Path.Combine(folder.FullName, "preferences.json");
@@ -26,7 +26,7 @@ sealed class TestScene : IDisposable
     public Scene Scene { get; }
     public Node Root => Scene.Root;
 
-    /// <summary>All short messages so far. Each disappears soon, perhaps before a test checks for it.</summary>
+    /// <summary>All short messages that have appeared so far, including those that have disappeared.</summary>
     public IReadOnlyList<string> ShownMessages
     {
         get
@@ -52,8 +52,8 @@ sealed class TestScene : IDisposable
         RunUntil(App, condition, () => Run(.1f, .1f), description);
 
     /// <summary>
-    /// Repeats a step of the game until a condition is met. Files are loaded in the background meanwhile, and time runs
-    /// faster here than they are read.
+    /// Repeats a step of the client until a condition is met. Time in the client passes faster than real time, but
+    /// files load at their usual speed.
     /// </summary>
     public static void RunUntil(App app, Func<bool> condition, Action step,
         [CallerArgumentExpression(nameof(condition))] string description = "") => Wait.BlockUntil(() =>
@@ -63,12 +63,12 @@ sealed class TestScene : IDisposable
         return false;
     }, () => Describe(app), description);
 
-    /// <summary>Returns what the player reads now, for the message of a failed test.</summary>
+    /// <summary>Returns the texts on the screen, for the message of a failed test.</summary>
     public static string Describe(App app)
     {
         return "The screen shows: " + string.Join(" | ", Texts(app.Scenes.All[^1].Root).TakeLast(20));
 
-        // the topmost last
+        // The topmost texts come last.
         static IEnumerable<string> Texts(Node node) =>
             !node.IsShown ? [] : node.Children.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "")
                 .Where(static text => text != "");

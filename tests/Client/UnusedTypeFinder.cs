@@ -4,7 +4,7 @@ using System.Reflection.Emit;
 namespace Velmora.Client.Tests;
 
 /// <summary>
-/// Finds types that nothing else uses. It reads the compiled programs, in which a name is unambiguous.
+/// Finds types that no other type uses. It reads the compiled assemblies, in which each name means one type.
 /// </summary>
 static class UnusedTypeFinder
 {
@@ -12,7 +12,7 @@ static class UnusedTypeFinder
         typeof(OpCodes).GetFields().Select(static field => (OpCode)field.GetValue(null)!)
             .ToDictionary(static code => (ushort)code.Value);
 
-    /// <summary>Finds all members that a type declares, and none that it inherits.</summary>
+    /// <summary>Selects all members that a type itself declares, without those that it inherits.</summary>
     public const BindingFlags OwnMembers = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static
         | BindingFlags.Instance | BindingFlags.DeclaredOnly;
 

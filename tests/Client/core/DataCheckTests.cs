@@ -4,7 +4,8 @@ using Velmora.Sim.Tests;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>
-/// Heroes, equipment and the map are checked where they are read, and have their own tests. These are the other checks.
+/// Tests the checks of all data except heroes, equipment and the map. Those are checked when they are loaded, and have
+/// their own tests.
 /// </summary>
 public sealed class DataCheckTests
 {
@@ -50,7 +51,7 @@ public sealed class DataCheckTests
         string reported = Assert.Single(DataCheck.Run(copy.Root));
         Assert.StartsWith($"data/{file}:", reported);
         Assert.Contains(error, reported);
-        // An invalid value has no line number.
+        // Errors about invalid values in this file contain no line number.
         if (file != "online/edition.json") Assert.StartsWith($"data/{file}:{line}:", reported);
     }
 }

@@ -30,7 +30,9 @@ public sealed class DataRefresherTests
         Assert.Equal((endedSeason + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
     });
 
-    /// <summary>The player has claimed all free rewards and buys the elite pass for the others.</summary>
+    /// <summary>
+    /// The player has claimed all free rewards, and buys the elite pass to get the remaining rewards.
+    /// </summary>
     [Fact]
     public void Elite_pass_is_bought_for_the_season_on_the_screen_even_if_it_has_just_ended() =>
         TestDevice.Play(async device =>
@@ -55,20 +57,17 @@ public sealed class DataRefresherTests
         Assert.False(CurrentUser.Season.isBuyElite);
     });
 
-    /// <summary>
-    /// The server is updated while the player is at home, before the home screen appears, or while the account is
-    /// loading. Now it has other prices.
-    /// </summary>
-    [Theory, InlineData("at home"), InlineData("before it"), InlineData("coming in")]
+    /// <summary>The server is restarted with new prices at one of three moments.</summary>
+    [Theory, InlineData("home screen is open"), InlineData("account has loaded"), InlineData("account is loading")]
     public void Client_loads_new_prices_when_it_reconnects_to_an_updated_server(string when) =>
         TestDevice.Run(async device =>
     {
         var isBack = new TaskCompletionSource();
-        var slow = when == "coming in" ? Disruption.DelayResponse(nameof(LoadPlayer), times: 1) : null;
+        var slow = when == "account is loading" ? Disruption.DelayResponse(nameof(LoadPlayer), times: 1) : null;
         device.Disruption = slow;
         var entering = device.Enter();
         await (slow?.Begin() ?? entering);
-        if (when == "at home") device.Show(new MainMenu());
+        if (when == "home screen is open") device.Show(new MainMenu());
         using var data = new DataCopy(DataFolder.Find());
         int price = GameData.Heroes.First(static hero => hero.HeroName == "电猫").Price!.Coins;
         data.Replace("heroes/dianmao/hero.json", $"{price}", $"{price + 1}");
@@ -77,7 +76,7 @@ public sealed class DataRefresherTests
         await Wait.For(isBack.Task);
         if (slow != null) await slow.End();
         Assert.True(await entering);
-        if (when != "at home") device.Show(new MainMenu());
+        if (when != "home screen is open") device.Show(new MainMenu());
         await device.Until(() => CurrentUser.herosPrice["电猫"] == price + 1);
     });
 

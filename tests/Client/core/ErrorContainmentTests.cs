@@ -1,6 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>An exception ends the component that throws it, and nothing else.</summary>
+/// <summary>An exception removes only the component that throws it.</summary>
 public sealed class ErrorContainmentTests : IDisposable
 {
     sealed class Part(Action<string> step) : Component
@@ -66,7 +66,7 @@ public sealed class ErrorContainmentTests : IDisposable
 
         var loop = new MainLoop();
         int arrived = 0;
-        loop.Post(_ => Break("answer"), null);
+        loop.Post(_ => Break("response"), null);
         loop.Post(_ => arrived++, null);
         MainLoop.ExceptionHandler = error => reported.Add(error.Message);
         loop.Update();

@@ -14,8 +14,8 @@ public sealed class ErrorTextTests
     ];
 
     /// <summary>
-    /// All reasons why the server refuses a request or keeps a player out. A reason with a value in it wouldn't be
-    /// found in any language.
+    /// Checks all reasons why the server refuses a request or doesn't let a player into a room. Such texts must not
+    /// contain a value, because then their translation isn't found.
     /// </summary>
     [Fact]
     public void Every_refusal_has_a_text_in_every_language()

@@ -19,7 +19,7 @@ public sealed class MusicTests : IDisposable
         test.Run(.05f);
     }
 
-    // Tracks are loaded in the background, so wait for the next one.
+    // Waits until another track begins, and returns its name. Tracks are loaded in the background.
     string Next()
     {
         var source = music.audioSource;

@@ -69,7 +69,7 @@ public sealed class RemoteImageTests : IDisposable
         Assert.StartsWith("photo/", other.Look);
         Assert.NotEqual(shown, other.Look);
 
-        // From memory, and after a restart from the cache on the device.
+        // The image now comes from memory. After a restart, it comes from the cache on the device.
         int requestCount = host.Requested.Count;
         await Load(loader, "http://pictures/a", row);
         Assert.Equal(other.Look, row.Look);
@@ -97,7 +97,9 @@ public sealed class RemoteImageTests : IDisposable
         Assert.Empty(folder.GetFiles());
     });
 
-    /// <summary>Players choose these URLs, and a host learns the IP addresses of everyone who loads from it.</summary>
+    /// <summary>
+    /// Players choose the URLs of their avatars. The host of an avatar learns the IP address of everybody who loads it.
+    /// </summary>
     [Fact]
     public void Avatars_are_never_requested_from_unknown_hosts() => MainLoop.Run(async () =>
     {

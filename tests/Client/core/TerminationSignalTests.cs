@@ -4,7 +4,9 @@ namespace Velmora.Client.Tests.Core;
 
 public sealed class TerminationSignalTests
 {
-    /// <summary>This client runs its own server, whose framework would by default handle the signal itself.</summary>
+    /// <summary>
+    /// The client runs its own server. By default, that server's framework would handle the signal itself.
+    /// </summary>
     [Fact]
     public async Task Termination_signal_closes_the_client_normally()
     {

@@ -39,7 +39,7 @@ public sealed class ItemBuildTests
         test.App.Preferences.SetText("preparation-" + GameData.Heroes[0].HeroName, stored);
         Assert.Equal(expected, All(new(GameData.Heroes[0], test.App.Preferences)));
 
-        // The build in the account is newer.
+        // The account contains a newer build.
         UserManager.Instance.ObjectId = "me";
         UserManager.Instance.preparation[GameData.Heroes[0].HeroName] = "/1304";
         Assert.Equal([1304], All(new(GameData.Heroes[0], test.App.Preferences)));

@@ -8,33 +8,36 @@ using Velmora.Screen.Tables;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Presses every button on every page while the server can't be reached, loses answers, refuses requests, or doesn't
-/// answer. Reports buttons that fail silently, pages that then show something else than the server has or that can't be
-/// closed, and buttons that it never reaches.
+/// Presses every button on every page while the server is unreachable, refuses requests or sends no responses. The
+/// player must read about each failure. After the failure, pages must show the server's data, and the player must be
+/// able to close them.
 /// </summary>
 public sealed class ButtonFailureTests
 {
     public enum NetworkFailure { None, CutOff, AnswerLost, Refused, Silent }
 
     /// <summary>
-    /// Groups of pages that take about equally long. They run in parallel. A page that others open, such as a player's
-    /// card, needs these in its group.
+    /// Groups of pages, which take about equally long and are tested in parallel. If a page opens another one, such as
+    /// a player's card, both must be in the same group.
     /// </summary>
     public enum Part { Friends, People, Heroes, Matches, Things }
 
     /// <summary>
-    /// Minimum number of request types that must have waited for an answer. With fewer, the test has checked hardly
+    /// Minimum number of request types that must have waited for a response. With fewer, the test would check hardly
     /// anything.
     /// </summary>
     const int MinSilenced = 2;
 
-    /// <summary>How often the account is restored, so that buttons can be pressed that were used up.</summary>
+    /// <summary>
+    /// Maximum number of rounds on a page. Before each round, the account is restored, because buttons may have been
+    /// used up.
+    /// </summary>
     const int MaxRounds = 3;
 
     /// <summary>
     /// Requests that may fail without a message. Avatars and ranks just stay empty. The store takes the payment and
-    /// notifies the server even without an order. Signing out always succeeds for the player. A player who may have a
-    /// match on another device learns of it before the next one.
+    /// notifies the server even without an order. Signing out always succeeds for the player. A match on another device
+    /// is found before the next match begins.
     /// </summary>
     static readonly HashSet<string> optional =
     [
@@ -42,7 +45,7 @@ public sealed class ButtonFailureTests
         nameof(GetCurrentMatch)
     ];
 
-    /// <summary>Requests that are sent later, as soon as that is possible.</summary>
+    /// <summary>Requests that the client repeats later, as soon as it can reach the server.</summary>
     static readonly HashSet<string> deferred =
     [
         nameof(SaveSettings), nameof(SetMailType),
@@ -52,10 +55,13 @@ public sealed class ButtonFailureTests
             .Select(static type => type.Name)
     ];
 
-    /// <summary>A mail that has been read is reported again when the mailbox is opened the next time.</summary>
+    /// <summary>
+    /// Buttons that mark a mail as read. If that request fails, the client repeats it when the mailbox is opened the
+    /// next time.
+    /// </summary>
     const string ReadsMail = "mail, mail/MailView/itemParent/";
 
-    /// <summary>Buttons that need a room with other players. <c>OfflineLobbyTests</c> press them.</summary>
+    /// <summary>Buttons that need a room with other players. <c>OfflineLobbyTests</c> presses them.</summary>
     public static readonly string[] InRooms =
     [
         "rooms/joinPrivateRoomBtn", "rooms/joinPrivateRoomInputField", "rooms/joinRoom",
@@ -66,26 +72,26 @@ public sealed class ButtonFailureTests
     static readonly string[] excluded =
     [
         .. InRooms,
-        // these send no requests
+        // buttons that send no requests
         "builds/ClearBtn", "chat/newMessagePromptBtn", "chests/opening", "history/toggle0", "pass/starCat",
         "petboard/sliderCardView",
         "pethome/levelGain", "pethome/wish", "phrases/switchBtn", "profile/copyNameOther",
         "settings/beside", "settings/community", "settings/group", "tasks/cancelLabel", "team/stage",
-        "matching/lobbyReturnBtn",                       // a search shows it only in the team room
+        "matching/lobbyReturnBtn",                       // appears only during a search from the team room
         "card/bannedBtn",                                // for chat moderators, whom only an operator can appoint
         "dialogs/askAgain",                              // appears when a page can't be loaded: see LoadingOverlayTests
         "pethome/chatboxEmailBtn",                       // appears when the cat comes home with a letter
         "profile/syncAvatar",                            // needs an avatar from the store
-        "rewards/choice", "rewards/onCancel", "rewards/onConfirm"   // a hero chest, at the end of a season
+        "rewards/choice", "rewards/onCancel", "rewards/onConfirm"   // only for a hero chest, at the end of a season
     ];
 
     /// <summary>
-    /// Panels that close by themselves, such as the loading screen of a match and everything with a countdown, or whose
-    /// exits need what the panel is about, such as a search or the end of a match.
+    /// Panels that this test can't close. Some close by themselves, such as the loading screen of a match. Others can
+    /// only be left during a search or at the end of a match.
     /// </summary>
     static readonly string[] ending = ["loading", "matching", "picker", "ready", "result"];
 
-    /// <summary>The button that was pressed. The value flows to everything that the press has started.</summary>
+    /// <summary>The button that was pressed. Everything that the press has started sees the same value.</summary>
     static readonly AsyncLocal<string?> pressed = new();
 
     readonly ConcurrentQueue<string> failed = [], silenced = [];
@@ -101,7 +107,7 @@ public sealed class ButtonFailureTests
             || envelope.Name == nameof(GetPlayersRows)
             && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
         if (trouble == NetworkFailure.None || pressed.Value != now || isAside) return await send();
-        // No server refuses settings, nor that a mail has been read.
+        // The server never refuses settings, nor the message that a mail has been read.
         if (trouble == NetworkFailure.Refused && envelope.Name is nameof(SaveSettings) or nameof(SetMailType))
             return await send();
         if (trouble == NetworkFailure.Silent)
@@ -117,7 +123,7 @@ public sealed class ButtonFailureTests
             throw new CloudException(CloudError.NoResponse, "the server can't be reached");
         if (trouble == NetworkFailure.Refused) return new(default, CloudError.Outdated, "no");
         var response = await send();
-        return lost.TryAdd(envelope.Number, true) ? throw new IOException("the answer is lost") : response;
+        return lost.TryAdd(envelope.Number, true) ? throw new IOException("the response is lost") : response;
     }
 
     [Fact]
@@ -164,7 +170,7 @@ public sealed class ButtonFailureTests
         errors.UnionWith(tables.SelectMany(buttons.Left)
             .Select(static button => $"{button} is never pressed: see \"{nameof(excluded)}\""));
         if (trouble == NetworkFailure.Silent && silenced.Distinct().Count() < MinSilenced)
-            errors.Add($"only these requests waited for an answer: {string.Join(", ", silenced.Distinct())}");
+            errors.Add($"only these requests waited for a response: {string.Join(", ", silenced.Distinct())}");
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     });
 
@@ -205,7 +211,8 @@ public sealed class ButtonFailureTests
                 .SelectMany(static node => Texts(node.Children).Prepend((node as Widget)?.Text ?? ""));
     });
 
-    static bool IsOf(string table, Part part) => part == (table is "friends" or "rankings" or "card" ? Part.Friends
+    static bool IsOf(string table, Part part) =>
+        part == (table is "friends" or "rankings" or "card" ? Part.Friends
         : Panel.CreateFor(table)!.GetType().Namespace!.Split('.')[2] switch
         {
             "Social" or "Lobby" or "Ranks" or "Profile" or "History" => Part.People,
@@ -237,7 +244,7 @@ public sealed class ButtonFailureTests
                 // By now the requests of this press have been sent.
                 await finger.WaitForAnswers(() => Volatile.Read(ref held));
                 if (canLeave && finger.CloseAll() is { } kept)
-                    errors.Add($"{name}, {kept} can't be closed before the answer arrives");
+                    errors.Add($"{name}, {kept} can't be closed before the response arrives");
                 this.trouble = NetworkFailure.None;
                 silence.SetResult();
                 silence = new();
@@ -249,11 +256,11 @@ public sealed class ButtonFailureTests
             bool mayBeQuiet =
                 trouble == NetworkFailure.AnswerLost || name.StartsWith(ReadsMail, StringComparison.Ordinal);
             bool isTold = await finger.WaitForAnswers();
-            // On a busy machine the message may appear long after the answer. The test waits seconds instead of
-            // minutes, because one run lists all buttons without a message.
+            // On a busy machine, the message may appear long after the response. The test waits for seconds, not
+            // minutes, because one run may find many buttons without a message.
             for (int i = 0; i < 200 && !failed.IsEmpty && !isTold && !mayBeQuiet; i++)
             {
-                await Task.Delay(50);                   // clock: see above
+                await Task.Delay(50);                   // clock: seconds are enough
                 isTold = await finger.WaitForAnswers();
             }
             buttons.See(finger.Shown);
@@ -276,13 +283,13 @@ public sealed class ButtonFailureTests
             differences.AddRange(await finger.FindDifferences(account));
             errors.UnionWith(differences.Select(error => $"{name}, {error}"));
             if (!finger.Reaches(button)) continue;
-            finger.Tap(button);                      // once more with a connection, because the button may lead to more
+            finger.Tap(button);                      // with a connection, the button may lead to more buttons
             await finger.Open();
             finger.WaitForBalances();
         }
     }
 
-    /// <summary>Compares the player's data in this client with those on the server.</summary>
+    /// <summary>Finds differences between the player's data in this client and on the server.</summary>
     static async Task<List<string>> CompareWithServer()
     {
         var differing = new List<string>();
@@ -297,8 +304,8 @@ public sealed class ButtonFailureTests
     }
 
     /// <summary>
-    /// All buttons on pages outside of matches, even if they are hidden or only drawn, and those that have been
-    /// pressed.
+    /// Remembers which buttons exist and which have been pressed. It includes hidden buttons, and leaves out the panels
+    /// of a match.
     /// </summary>
     sealed class Buttons
     {
@@ -310,7 +317,7 @@ public sealed class ButtonFailureTests
             foreach (string page in tables.Intersect(PageNumbers.Pages))
             {
                 var table = new ScreenTable(DataPath.Combine("screens"), page);
-                // Parts may have another ID where they are used, and samples may have IDs that no real row has.
+                // A screen may give a part another ID, and samples may have IDs that no real row has.
                 var own = table.Parts.Select(part => table.Part(part))
                     .Prepend(table.Tree(samples: false, below: false));
                 var used = own.SelectMany(Taps).Intersect(Taps(table.Tree(below: false)));
@@ -320,19 +327,21 @@ public sealed class ButtonFailureTests
 
         static IEnumerable<string> Taps(JsonObject widget)
         {
-            var below = (widget["kids"] as JsonArray ?? []).SelectMany(static child => Taps(child!.AsObject()));
+            var below = (widget["kids"] as JsonArray ?? [])
+                .SelectMany(static child => Taps(child!.AsObject()));
             return widget["tap"] != null && ((string?)widget["id"])?.Split(' ')[0] is { } name and not "shade"
                 ? below.Prepend(name) : below;
         }
 
         /// <summary>
-        /// Returns the buttons that haven't been pressed. Widgets that look like buttons but take no taps are dragged
-        /// or held.
+        /// Returns the buttons that haven't been pressed. Widgets that look like buttons but take no taps are left out,
+        /// because players drag or hold them.
         /// </summary>
         public IEnumerable<string> Left(string table)
         {
             if (!PageNumbers.Pages.Contains(table)) return [];
-            return drawn.Except(notTappable).Union(tappable).Except(pressed).Except(excluded)
+            return drawn.Except(notTappable).Union(tappable)
+                .Except(pressed).Except(excluded)
                 .Where(button => button.StartsWith(table + "/", StringComparison.Ordinal));
         }
 

@@ -13,7 +13,7 @@ public sealed partial class CalendarTests
 
     /// <summary>
     /// The same player looks at all pages in three time zones. The first two are a whole day apart, the last two an
-    /// hour. A date that is the same in all of them ignores the player's time zone.
+    /// hour. A date that is the same in all three time zones ignores the time zone of the player.
     /// </summary>
     [Fact]
     public void Every_date_is_shown_in_the_players_time_zone() => MainLoop.Run(async () =>

@@ -39,7 +39,7 @@ public sealed class CoveredPageTests
             {
                 foreach (var (place, text) in PageNumbers.ReadTexts(page, withWords: true))
                 {
-                    bool isRandom = place.Contains("chatbox");          // the cat at home says something now and then
+                    bool isRandom = place.Contains("chatbox");          // the cat speaks at random times
                     if (!isRandom && before.GetValueOrDefault(place) != text)
                         changed.Add($"{key} {place}: {before.GetValueOrDefault(place)} -> {text}");
                 }

@@ -5,21 +5,22 @@ using Velmora.Screen.Tables;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Finds what players would stumble over on a screen, in windows of several shapes: texts that are cut off, tiny or not
-/// translated, missing images, buttons that are too small for a finger, leave the window or partly cover each other,
-/// and widgets that overlap only in some of the windows.
+/// Finds layout errors of a screen, in windows of several shapes. Texts must be complete, readable and translated.
+/// Images must exist. Buttons must be large enough for a finger. Widgets must stay in the window and must not overlap.
 /// </summary>
 sealed partial class LayoutCheck(App app)
 {
     /// <summary>
-    /// Width of a fingertip on a phone, in canvas units. The smallest print has 12 pixels in the window's initial size.
+    /// Minimum size of buttons and of fonts, in canvas units. They equal a fingertip on a phone, and 12 pixels in a
+    /// window of the initial size.
     /// </summary>
     const float Finger = 72, MinFontSize = 18;
+    /// <summary>Allowed rounding error in canvas units, and the alpha from which a widget is visible.</summary>
     const float Rounding = 1.5f, Seen = .05f;
 
     /// <summary>
-    /// How far edges may overlap; the area from which a button is a background for others; the
-    /// area from which another widget covers what is below it.
+    /// Allowed overlap of two widgets, in canvas units; the area from which a button counts as a background; the area
+    /// from which a widget covers what is below it.
     /// </summary>
     const float Edge = 6, Ground = 800 * 600, Plate = 400 * 200;
 
@@ -51,7 +52,8 @@ sealed partial class LayoutCheck(App app)
             var meeting = Meetings(screen);
             usual ??= [.. meeting];
             foreach (var pair in meeting)
-                if (!usual.Contains(pair)) yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} overlap";
+                if (!usual.Contains(pair))
+                    yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} overlap";
         }
         Resize(windows[0].Width, windows[0].Height);
     }
@@ -59,7 +61,7 @@ sealed partial class LayoutCheck(App app)
     void Resize(int width, int height)
     {
         stage.Resize(width, height);
-        // Otherwise it would change only in its next update.
+        // Without this, scenes would change their size only in their next update.
         foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;
         stage.UpdateLayout();
     }
@@ -98,7 +100,7 @@ sealed partial class LayoutCheck(App app)
             Widget { Text: not "" } text => text.TextBounds,
             _ => default
         };
-        // a shade, or a window over the page
+        // A shade or a window covers all widgets below it.
         if (bounds.IsEmpty && node is Widget { Look: not "" } && node.Bounds.Width * node.Bounds.Height > Plate)
             marks.RemoveAll(below => !below.Item2.Intersect(node.Bounds).IsEmpty);
         if (!bounds.IsEmpty) marks.Add((node, bounds.Intersect(sight)));
@@ -150,11 +152,13 @@ sealed partial class LayoutCheck(App app)
 
     [GeneratedRegex(@"\b[Ll]v ?\d")] private static partial Regex Level { get; }
 
-    /// <summary>A decimal point. Versions and dates have several, and prices are formatted by their store.</summary>
+    /// <summary>
+    /// Finds numbers with a decimal point. Versions and dates have several points, and stores format their own prices.
+    /// </summary>
     [GeneratedRegex(@"(?<![\d.v$])\d+\.\d+(?![\d.])")] private static partial Regex Point { get; }
 
     /// <summary>
-    /// Finds texts that run into their neighbours, such as long names in a list, or that lie under the edge of a frame.
+    /// Finds texts that touch another text, such as long names in a list, or that are covered by a frame or a button.
     /// </summary>
     IEnumerable<string> OfLines(Node screen)
     {
@@ -177,7 +181,8 @@ sealed partial class LayoutCheck(App app)
                     words.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 else if (widget is { Look: not "", IsButton: true })
                     errors.AddRange(words
-                        .Where(label => InSight(label).Intersect(widget.Bounds) is { Width: > Edge, Height: > Edge })
+                        .Where(label => InSight(label).Intersect(widget.Bounds)
+                            is { Width: > Edge, Height: > Edge })
                         .Select(label => $"{label.Name} lies under {widget.Name}: \"{label.Text}\""));
                 else if (widget is { Look: not "", Text: not "" })
                     words.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
@@ -256,8 +261,8 @@ sealed partial class LayoutCheck(App app)
     }
 
     /// <summary>
-    /// Returns whether a text is cut off by the window, or by the sides of its container. The lower edge doesn't count,
-    /// because lists go on there.
+    /// Returns whether a text is cut off by the window, or by the sides of its container. Texts may cross the lower
+    /// edge of a container, because lists continue there.
     /// </summary>
     bool IsCut(Widget widget)
     {
@@ -299,7 +304,7 @@ sealed partial class LayoutCheck(App app)
         start >= from - Rounding && end <= to + Rounding;
 
     /// <summary>
-    /// Returns whether a button covers the edge of another one. A small button on a larger one is intended.
+    /// Returns whether two buttons partly cover each other. A small button inside a larger button is allowed.
     /// </summary>
     static bool Overlap(Widget one, Widget other)
     {

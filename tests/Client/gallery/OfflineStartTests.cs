@@ -18,8 +18,8 @@ public sealed class OfflineStartTests
     ];
 
     /// <summary>
-    /// The player presses everything on the home screen while there is no server. Once it
-    /// answers, every page must be the same as after a normal start.
+    /// The player presses every button on the home screen while the server is unreachable. When the server responds,
+    /// every page must look the same as after a normal start.
     /// </summary>
     [Fact, Trait("Long", "")]
     public void Client_that_starts_without_a_server_shows_the_same_menu_once_it_connects() => MainLoop.Run(async () =>
@@ -29,7 +29,8 @@ public sealed class OfflineStartTests
         test.App.Preferences.Save();
         HashSet<(string Place, string Had, string Late)>? odd = null;
         int compared = 0;
-        // Texts that depend on time or chance differ in another way at each attempt.
+        // Texts that depend on time or chance differ in another way at each attempt. Only differences that occur at all
+        // attempts are errors.
         for (int i = 0; i < Attempts && odd is not { Count: 0 }; i++)
         {
             bool isAway = false;
@@ -66,7 +67,7 @@ public sealed class OfflineStartTests
 
     static Task<bool> Begin(App device, LoginManager login)
     {
-        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) };                 // like the sample account
+        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) }; // the sample account has the same setting
         LoginManager.Instance = login;
         var tries = login.Start();
         device.Scenes.Load(new MainMenu());
@@ -86,7 +87,7 @@ public sealed class OfflineStartTests
     {
         var tries = Begin(device, login);
         var home = device.Scenes.All[^1];
-        // These two only change the home screen itself, and the change would stay.
+        // These two buttons only change the home screen, which would then look different.
         Widget[] buttons = [.. Buttons(home.Root.Find("heroBtn").Parent!)
             .Where(static button => button.Name is not ("moreBtn" or "toggleRank"))];
         Assert.True(buttons.Length > 10, "home has no buttons");
@@ -129,7 +130,7 @@ public sealed class OfflineStartTests
         var all = new Dictionary<string, string>();
         var home = device.Scenes.All[^1];
         await PageNumbers.WaitUntilLoaded(device);
-        Panel.CloseAll(home);                                // windows that were opened meanwhile, and the daily reward
+        Panel.CloseAll(home);                                // the daily reward and other windows may have opened
         await PageNumbers.WaitUntilLoaded(device);
         Record("home", home.Root.Find("heroBtn").Parent!);
         foreach (string page in pages)
@@ -145,7 +146,7 @@ public sealed class OfflineStartTests
         void Record(string place, Node node)
         {
             if (node is Widget widget) all[place] = $"{widget.Text} {widget.Look}";
-            // the cat speaks at random times
+            // The chat box is left out, because the cat speaks at random times.
             for (int i = 0; i < node.Children.Count; i++)
                 if (node.Children[i] is { Visible: true, Name: not "chatbox" } child)
                     Record($"{place}/{child.Name}{i}", child);

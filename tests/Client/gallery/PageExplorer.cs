@@ -4,43 +4,41 @@ using Velmora.Client.Match;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Presses every button that it can reach on a page and in the windows that the page opens. Other pages have their own
-/// turn.
+/// Presses every button that can be reached on a page and in its windows. Other pages that it opens are left out,
+/// because each page has its own test.
 /// </summary>
 /// <param name="before">
-/// an earlier run on the same page. This run goes in reverse order, and so reaches buttons that the earlier one had
-/// used up
+/// an earlier run on the same page, or null. After an earlier run, this run presses buttons in reverse order. So it
+/// reaches buttons that the earlier run had used up
 /// </param>
 sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
 {
-    /// <summary>A word that can be sent as a message, and the name of a player who can be found.</summary>
+    /// <summary>The text for all text fields: a valid message, and the name of an existing player.</summary>
     const string somebody = "PurrfectStorm";
 
-    /// <summary>More layers than a player ever has open.</summary>
+    /// <summary>Maximum number of windows to close. Players never open as many at the same time.</summary>
     const int MaxLayers = 8;
 
     static readonly HashSet<string> pages = [.. Panel.Tables.Where(static table => Panel.CreateFor(table)!.IsPage)];
 
     readonly HashSet<string> done = [], pressed = [];
 
-    /// <summary>For each button, the button that was pressed last when this one became reachable.</summary>
+    /// <summary>For each button, the button that was pressed last before it became reachable.</summary>
     readonly Dictionary<string, string> openers = [];
     int messagesSeen = test.ShownMessages.Count, tapped;
     Scene scene = null!;
 
-    /// <summary>
-    /// The button that was pressed last: a button of the page itself, or one in the window that it has opened.
-    /// </summary>
+    /// <summary>The path of the button that was pressed last, on the page itself or in one of its windows.</summary>
     public string LastButton { get; private set; } = "";
 
-    /// <summary>Whether this button has never been pressed before.</summary>
+    /// <summary>Whether <see cref="LastButton"/> hadn't been pressed before.</summary>
     public bool IsNew => before?.HasPressed(LastButton) != true;
 
     bool HasPressed(string path) => pressed.Contains(path) || before?.HasPressed(path) == true;
 
     public string Table => table;
 
-    /// <summary>The roots of all scenes, including what is hidden.</summary>
+    /// <summary>The roots of all scenes, including hidden scenes and widgets.</summary>
     public IEnumerable<Node> Shown => test.App.Scenes.All.Select(static scene => scene.Root);
 
     Panel? Page => Panel.FindOrNull(scene, table);
@@ -59,14 +57,14 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         await Until(static () => Outbox.Instance.Pending.Count == 0 && !TapDataStorage.Instance.HasUnsentChanges);
         if (!await LoginManager.PlayerLoaded) _ = LoginManager.Instance!.Start();
         Assert.True(await LoginManager.PlayerLoaded);
-        // A match goes on.
+        // A match continues, so only its panel has to be opened again.
         if (IsThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed)
             closed.Open();
         else if (!IsThere || !IsOpen) Begin();
         bool wasOpen = IsOpen;
         await Until(() =>
         {
-            // The last tap may lead away only now, or the time to choose a hero may be over.
+            // The last tap may close the page late, or the time to choose a hero may be over.
             if (!IsThere || wasOpen && !IsOpen) Begin();
             wasOpen = IsOpen;
             return wasOpen;
@@ -82,10 +80,12 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         test.App.Scenes.Load(scene);
     }
 
-    /// <summary>Waits until the rewards have flown to the balances, which count them.</summary>
+    /// <summary>
+    /// Waits until the animation of rewards has ended, because balances include the rewards only then.
+    /// </summary>
     public void WaitForBalances() => test.Run(3, .1f);
 
-    /// <summary>Returns the texts on the page. Empty in a match, where they change all the time.</summary>
+    /// <summary>Returns the texts on the page, or nothing in a match, where texts change all the time.</summary>
     public Dictionary<string, string> Reads() =>
         Page is { } page && scene is not GameScene ? PageNumbers.ReadTexts(page, withWords: true) : [];
 
@@ -101,7 +101,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         if (scene is GameScene) return [];
         var (_, odd) = await PageNumbers.Compare([table], _ => Read(), pages =>
             account.RunOnOtherDevice(test.Remembered, device => PageNumbers.Read(device, pages, withWords: true)));
-        Assert.True(await TapDataStorage.Instance.LoadAll());       // the visit on the other device has changed the cat
+        Assert.True(await TapDataStorage.Instance.LoadAll());       // the other device has changed the cat
         return odd.Select(static text => $"{text.Key} shows \"{text.Value.Own}\" instead of \"{text.Value.Anew}\"");
     }
 
@@ -122,7 +122,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         return condition();
     }, description: $"{table} comes to rest after {LastButton}");
 
-    /// <summary>Fills every text field that can be reached with something sensible, if the field accepts it.</summary>
+    /// <summary>Fills every text field that can be reached, if the field accepts the text.</summary>
     void Write()
     {
         foreach (var place in Buttons(scene.Root).Where(static button => button.Look is "field").ToArray())
@@ -135,7 +135,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     }
 
     /// <summary>
-    /// Returns the next button. Windows that a tap has closed are opened again for the buttons that are left in them.
+    /// Returns the next button, or null at the end. Opens windows again if a tap has closed them before all their
+    /// buttons were pressed.
     /// </summary>
     public async Task<Widget?> Find()
     {
@@ -144,12 +145,12 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         {
             await Return(left);
             if (Next() is { } far) return far;
-            done.Add(left);                                 // nothing leads there any more
+            done.Add(left);                                 // no button leads to it any more
         }
         return null;
     }
 
-    /// <summary>Goes back to where this button can be pressed.</summary>
+    /// <summary>Starts the page again, and presses buttons until this one can be reached.</summary>
     async Task Return(string path)
     {
         Begin();
@@ -165,7 +166,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     }
 
     /// <summary>
-    /// Presses the last button again, even if the page has closed since, because it may lead to more.
+    /// Presses the last button again, because it may lead to more buttons. Opens the page again if it has closed.
     /// </summary>
     public async Task PressAgain()
     {
@@ -201,7 +202,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
                 return button;
             }
             if (layer == Page?.Widgets) return null;
-            if (layer.Children.Count > 0 && layer.Name != "messages") layer.Visible = false;   // this layer is complete
+            // All buttons of this layer have been pressed.
+            if (layer.Children.Count > 0 && layer.Name != "messages") layer.Visible = false;
         }
         return null;
     }
@@ -214,7 +216,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     IEnumerable<(Widget Button, string Path)> Reached(Node layer)
     {
         if (layer != Page?.Widgets && pages.Contains(layer.Name)) return [];
-        // All questions look the same, so their buttons are named after the button that asked.
+        // All dialogs have the same buttons. So the paths of these buttons begin with the button that has opened the
+        // dialog.
         string path = layer.SourceFile == null ? LastButton.Split(" > ")[0] + " > " : "";
         var all = Buttons(layer).Select(button => (button, path + Path(button)));
         return before == null ? all : all.Reverse();
@@ -228,17 +231,20 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     }
 
     /// <summary>
-    /// Returns the buttons of a list. Two rows of each kind are enough: owned items mostly come first, and those for
-    /// sale last. In a match one row has to do, because the match doesn't wait.
+    /// Returns the buttons of a list, beginning with its first and its last row: owned items mostly come first, and
+    /// items for sale last. In a match, it returns only one row, because the match doesn't wait.
     /// </summary>
     IEnumerable<Widget> Ends(Node rows)
     {
-        Widget[][] all = [.. rows.Children.Select(row => Buttons(row).ToArray()).Where(static row => row.Length > 0)];
+        Widget[][] all = [.. rows.Children.Select(row => Buttons(row).ToArray())
+            .Where(static row => row.Length > 0)];
         if (scene is GameScene) return all.FirstOrDefault() ?? [];
         return all.Take(1).Concat(all.Skip(1).Reverse()).SelectMany(static row => row);
     }
 
-    /// <summary>Sorts buttons: first the content of a page, then its tabs, and last those that close it.</summary>
+    /// <summary>
+    /// Returns when to press a button: first the content of a page, then its tabs, and last the buttons that close it.
+    /// </summary>
     static int GetPriority(Widget button) => button.Name switch
     {
         "close" or "closeBtn" or "back" or "cancelLabel" or "cancellationBtn" or "nameCancel" or "onCancel"
@@ -265,8 +271,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
 
     bool usesKeys;
 
-    /// <summary>Closes everything above the home screen, alternately by buttons and by Esc.</summary>
-    /// <returns>the name of what can't be closed, or null</returns>
+    /// <summary>Closes all windows above the home screen, alternately by buttons and by Esc.</summary>
+    /// <returns>the name of a window that can't be closed, or null</returns>
     public string? CloseAll()
     {
         usesKeys = !usesKeys;
@@ -288,7 +294,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         return Layers[0].Name;
     }
 
-    /// <summary>Returns whether the player sees a new message, or that something is on its way.</summary>
+    /// <summary>Returns whether the player sees a new message, or sees that a request waits for its response.</summary>
     bool HasFeedback()
     {
         int before = messagesSeen;
@@ -297,8 +303,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
             || test.App.Scenes.All.Any(static scene => scene.Root.FindOrNull("unanswered") is { IsShown: true });
     }
 
-    /// <summary>Waits until all requests have been answered.</summary>
-    /// <param name="held">number of requests that won't be answered for now</param>
+    /// <summary>Waits until all requests have got their responses.</summary>
+    /// <param name="held">returns the number of requests whose responses the test holds back</param>
     /// <returns>whether the player saw a message</returns>
     public async Task<bool> WaitForAnswers(Func<int>? held = null)
     {
@@ -313,7 +319,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
                 test.Run(.05f, .05f);
                 isTold |= HasFeedback();
             }
-            await Task.Delay(1);                // clock: an answer may start something on another thread
+            await Task.Delay(1);                // clock: a response may start work on another thread
         }
         return isTold;
     }

@@ -7,9 +7,8 @@ namespace Velmora.Client.Tests.Gallery;
 public sealed partial class PageUpdateTests
 {
     /// <summary>
-    /// New panels are tested without further code. Whatever a panel shows of the player must be what the server has,
-    /// even if that changes while the panel is open. The same is true of prices and rewards after an update of the
-    /// server. A panel that fails this has to override <c>OnDataChanged</c>.
+    /// An open panel must show changes of the player's data on the server, and new prices and rewards after an update
+    /// of the server. A panel that fails must override <c>OnDataChanged</c>. New panels are tested automatically.
     /// </summary>
     [Fact]
     public void Open_page_follows_changes_and_shows_the_same_numbers_as_a_new_one() => MainLoop.Run(async () =>
@@ -39,7 +38,7 @@ public sealed partial class PageUpdateTests
         }
     });
 
-    /// <summary>Raises every price and reward by this number.</summary>
+    /// <summary>Raises every price and reward by this amount.</summary>
     static Response Update(Response response, int more)
     {
         var snapshot = CloudJson.Read<PlayerSnapshot>(response.Result);
@@ -60,7 +59,7 @@ public sealed partial class PageUpdateTests
 
     [GeneratedRegex("""(?<=^|"(?!level)[^"]+":"?)\d{2,}(?="?[,}]|$)""")] private static partial Regex Amount();
 
-    /// <summary>Changes some of everything, as another device or a match might do.</summary>
+    /// <summary>Changes the player's balances, levels and heirlooms, as another device or a match might do.</summary>
     static async Task Change(SampleAccount account, int turn)
     {
         string accountId = UserManager.Instance.ObjectId;

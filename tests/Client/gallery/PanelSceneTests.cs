@@ -39,7 +39,8 @@ public sealed class PanelSceneTests
     }
 
     /// <summary>
-    /// Buttons of a screen that is only drawn have no handlers. Its widgets have the same order as the table.
+    /// Gives all buttons of a screen a handler. They have none without their panel. Widgets have the same order as in
+    /// the table.
     /// </summary>
     static void MakeButtons(Node node, JsonObject drawn)
     {
@@ -49,12 +50,13 @@ public sealed class PanelSceneTests
     }
 
     /// <summary>
-    /// New panels are tested without further code: widgets that their table lacks, taps that fail, and everything that
-    /// doesn't fit.
+    /// Finds widgets that are missing in a table, taps that fail, and everything that doesn't fit. New panels are
+    /// tested automatically.
     /// </summary>
     [Theory, Trait("Long", "")]
     [MemberData(nameof(Languages))]
-    public void Home_match_and_every_panel_fit_and_handle_every_tap(string language) => Visit(Sample.Usual, language);
+    public void Home_match_and_every_panel_fit_and_handle_every_tap(string language) =>
+        Visit(Sample.Usual, language);
 
     [Theory]
     [InlineData(Sample.Newcomer, "es")]
@@ -63,8 +65,8 @@ public sealed class PanelSceneTests
         Visit(kind, language);
 
     /// <summary>
-    /// The panels of a match in a row, because they share one match for as long as it lasts. Choosing a hero needs
-    /// another one.
+    /// All panels, in an order that needs few matches. The panels of a match come one after the other and share the
+    /// match. Choosing a hero comes last, because it needs a new match.
     /// </summary>
     static readonly string[] tables = [.. Panel.Tables.OrderBy(static table =>
     {
@@ -188,7 +190,7 @@ public sealed class PanelSceneTests
             .FirstOrDefault(button => button.IsShown && Next(test.App.Stage, button, []) == button);
     }
 
-    /// <summary>Waits until all requests have been answered.</summary>
+    /// <summary>Waits until all requests have got their responses.</summary>
     static async Task Pass(TestScene test)
     {
         do

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// The tables of screens have one sample of each text. This tries all texts that may appear there, in the current
-/// language.
+/// Checks whether all texts that may appear in a widget fit, in the current language. The tables of screens contain
+/// only one sample of each text.
 /// </summary>
 sealed class TextFitCheck(App app, Node root)
 {

@@ -18,7 +18,7 @@ public sealed class HeirloomPageTests
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>
-    /// Opens the page of heirlooms for a player who has tickets and vouchers, and wears these heirlooms.
+    /// Opens the heirloom page for a player who has tickets and vouchers, and who wears these heirlooms.
     /// </summary>
     static async Task<InheritView> Open(TestDevice device, int cash, params (int Id, int Level, int Debris)[] pieces)
     {
@@ -41,7 +41,7 @@ public sealed class HeirloomPageTests
         device.Screen.Run(.3f, .05f);
     }
 
-    /// <summary>Returns what the server has stored.</summary>
+    /// <summary>Returns the player's balances and heirlooms on the server, and the number of heirloom sets.</summary>
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
     {
         await Store.WaitForWrites();
@@ -73,15 +73,15 @@ public sealed class HeirloomPageTests
     [InlineData("voucherBtn", "cashBtn", false, 250, 70)]
     [InlineData("cashBtn", "cashBtn", true, 150, 80)]
     [InlineData("voucherBtn", "voucherBtn", true, 250, 70)]
-    public void Upgrade_is_paid_once_despite_repeated_presses_and_lost_answers(string press, string again,
-        bool isUnreliable, int cash, int vouchers) =>
+    public void Upgrade_is_paid_once_despite_repeated_presses_and_lost_answers(string press,
+        string again, bool isUnreliable, int cash, int vouchers) =>
         TestDevice.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
         Tap(device, "oneClickUpgradeBtn");
         device.Tap(press);
         device.Tap(again);
-        // Changes to the set in the meantime must not affect the levels.
+        // The player changes the set before the response arrives. That mustn't affect the levels.
         _ = Store.UpdateInheritPage(0);
         await device.Until(() => CurrentUser.Heirlooms.infos[0].level > 1);
         Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
@@ -141,7 +141,7 @@ public sealed class HeirloomPageTests
         Assert.Equal(new string('喵', 40), CurrentUser.Heirlooms.inheritPageInfos[0].name);
     });
 
-    /// <summary>The answer takes long, and the player goes on in the meantime.</summary>
+    /// <summary>The response takes long, and the player changes other sets before it arrives.</summary>
     [Fact]
     public void Set_is_not_lost_while_it_is_being_paid_for_and_the_next_one_has_its_own_price() =>
         TestDevice.Play(async device =>
@@ -187,7 +187,7 @@ public sealed class HeirloomPageTests
         CurrentUser.ForgetAccount();
         Store.ClearMemoryData();
         Assert.True(await device.Enter());
-        // The server may still be working on it.
+        // The server may still be working on the upgrade.
         await device.Until(static async () => await Stored() is (250, _, "1+15", _) or (150, _, "3+0", _));
     });
 
@@ -203,7 +203,7 @@ public sealed class HeirloomPageTests
         device.Screen.Run(.5f, .05f);
         device.IsOffline = false;
         await device.Until(() => page.Widgets.Find("statisticsView").Find<Widget>("nameTxt").Text == "传承页1");
-        Assert.Equal("传承页3", HeirloomSets.NameOf(new() { name = "Set #3", ids = [] }));   // created in another language
+        Assert.Equal("传承页3", HeirloomSets.NameOf(new() { name = "Set #3", ids = [] }));   // named in another language
     });
 
     [Fact]

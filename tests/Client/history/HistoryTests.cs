@@ -19,7 +19,9 @@ public sealed class HistoryTests
         equipmentId = "1301/0//5/", score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9
     };
 
-    /// <summary>Adds a match to the history. Some have invalid data, as from an old version.</summary>
+    /// <summary>
+    /// Adds a match to the player's history. Some tests pass invalid data, such as an old version may have stored.
+    /// </summary>
     static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
         string match = await server.ChangeRow("", MatchHistoryDetails.Class, new()
@@ -106,7 +108,7 @@ public sealed class HistoryTests
             await device.Server.GetRows<PrivacySettings>(CurrentUser.ObjectId) is [{ hideRecord: true }]);
         var shown = history.Widgets.Find<Widget>("isHidden");
         Assert.Equal("toggle_on", shown.Look);
-        // As if another device had changed it.
+        // Another device changes the setting.
         await device.GivePlayer<PrivacySettings>(static own => own.hideRecord = false);
         await device.Until(() => shown.Look == "toggle_off");
     });
@@ -122,10 +124,10 @@ public sealed class HistoryTests
         await slow.Begin();
         history.Show("somebody");
         var rows = history.Widgets.Find<ScrollList>("parent");
-        var nothing = history.Widgets.Find("emptyContent");             // other panels have one, too
+        var nothing = history.Widgets.Find("emptyContent");    // other panels have a widget with this ID, too
         await device.Until(() => nothing.IsShown);
         await slow.End();
-        // By now the late answer has arrived.
+        // After three more requests, the late response has arrived, too.
         for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);
         Assert.Equal(0, rows.Count);
         history.Show(CurrentUser.ObjectId);

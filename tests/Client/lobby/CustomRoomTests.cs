@@ -94,7 +94,7 @@ public sealed class CustomRoomTests
         }
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby && Menu.OpenRooms.Count == 2);
-        await device.Press("joinRoom");                                         // the lowest one, which was there first
+        await device.Press("joinRoom");                                 // the lowest room in the list was created first
         await device.Until(() => device.IsShown("joinPrivateRoomView"));
         device.Type("joinPrivateRoomInputField", keys[1]);
         await device.Press("joinPrivateRoomBtn");

@@ -84,7 +84,7 @@ public sealed class HomeTests
         device.Screen.App.Stage.Tap(home.Root.Find("LanguageView").Find("close"));
         device.Tap("layoutBtn");
         device.Screen.Run(.1f, .05f);
-        Assert.True(CustomLayout.isCustomLayout, "a match seems to begin");
+        Assert.True(CustomLayout.isCustomLayout, "the layout editor hasn't opened");
         Assert.DoesNotContain(home, device.Screen.App.Scenes.All);
         device.Press(Key.Escape);
         await device.Until(() => device.Screen.App.Scenes.All.Any(static scene => scene is MainMenu));
@@ -168,7 +168,7 @@ public sealed class HomeTests
         await device.Until(() =>
         {
             GC.Collect();
-            return left.Count(home => home.IsAlive) <= 1;                            // the last one is still open
+            return left.Count(home => home.IsAlive) <= 1;            // the last home screen is open
         });
     });
 
@@ -289,14 +289,14 @@ public sealed class HomeTests
         await device.Until(() => card.Find<Widget>("cardNameTxt").Text == "Tom");
         Panel.CloseAll(home);
 
-        // The client exits as soon as the player has paid. They get the name anyway.
+        // The client exits as soon as the player has paid. The player must get the new name nevertheless.
         device.CrashAt(nameof(Rules.Rename));
         await Rename("Pinky");
         device.Tap("confirmLabel");
         await device.Until(() => device.IsOffline);
         device.RestoreConnection();
         Account? account = null;
-        // the server may still be busy with it
+        // The server may still be working on the request.
         await Wait.Until(async () =>
         {
             account = (await TapDataStorage.Instance.GetUserData())?.As<Account>();

@@ -6,7 +6,7 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>Searches, from the tap on "Match" to the first tick of the match.</summary>
+/// <summary>Searches for a match, from the tap on "Match" to the first tick of the match.</summary>
 [Trait("Needs", "server")]
 public sealed class MatchEntryTests
 {
@@ -174,7 +174,7 @@ public sealed class MatchEntryTests
         Menu.AIMatchPlay();
         string room = await FindSearchRoom(device, CurrentUser.ObjectId);
         string home = await other.Search(MatchModeType.AIMatching);
-        // The client is paused meanwhile, so it doesn't notice the start.
+        // This client is paused, so it doesn't notice that the match starts.
         await Wait.Until(() =>
         {
             device.Time.Passing.KeepRunning();

@@ -94,7 +94,7 @@ public sealed class OfflineLobbyTests
         string room = await Gather(device);
         TestFriend[] friends = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
         device.IsOffline = true;
-        foreach (var friend in friends)                                  // one before the client notices, and one after
+        foreach (var friend in friends)        // the client notices the lost connection only after the first invitation
         {
             var user = new User(friend.Id, "friend", "", "", "", false);
             bool isInvited = Menu.Team.Invite(new(user, true, new() { ["appVersion"] = MenuManager.matchVersion }));
@@ -134,7 +134,7 @@ public sealed class OfflineLobbyTests
         await device.Until(() => CurrentRoom == home);
         await device.Until(() => friend.HasReceived(home,
             static properties => !properties.Get(RoomProperties.IsSearching)));
-        Assert.False(Menu.isMatching); // the team room, which was still searching, hasn't started the search again
+        Assert.False(Menu.isMatching); // the team room hasn't started the search again
     });
 
     [Fact]
@@ -226,9 +226,9 @@ public sealed class OfflineLobbyTests
             GameScene.Next = static () => new MainMenu();
             device.Show(new MainMenu());
             Menu.AIMatchPlay();                                                        // before the account has loaded
-            await device.Press("confirmLabel");                                        // "try again"
+            await device.Press("confirmLabel");                                        // the button "try again"
             await device.Until(static () => LoginManager.Instance!.HasFailed);
-            Menu.PlayGame((int)MatchModeType.Practice);                                // in the meantime
+            Menu.PlayGame((int)MatchModeType.Practice);                               // while the server is unreachable
             await device.Until(static () => RunningMatches.Current != null);
             GameManager.Leave(device.Screen.App);
             await device.Until(static () => Menu.IsAtHome && RunningMatches.Current == null);

@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Lobby;
 [Trait("Needs", "server")]
 public sealed class OfflinePracticeTests
 {
-    /// <summary>Seconds after which the menu would ask again.</summary>
+    /// <summary>Seconds after which the menu repeats its question, unless a match covers the menu.</summary>
     const float RetryTime = 60;
 
     /// <summary>Opens the menu without a server, and agrees to try again.</summary>
@@ -37,7 +37,7 @@ public sealed class OfflinePracticeTests
         await Practise(device);
         device.Screen.Run(RetryTime, .1f);
         Assert.False(question.IsShown);
-        question.Visible = true;                                    // any other question may appear down there
+        question.Visible = true;                                    // the menu may also ask another question
         device.Press(Key.Escape);
         var stage = device.Screen.App.Stage;
         var button = question.Find("cancelLabel").Bounds.Middle * stage.PixelsPerUnit;

@@ -12,8 +12,8 @@ public sealed class SearchTests
     [InlineData(50, 2, 2, true, 3, 3)]
     [InlineData(301, 1, 0, false, 4, 0)]
     [InlineData(400, 4, 5, true, 4, 6)]
-    public void Match_level_rises_after_three_wins_in_a_row_and_never_falls(int played, int level, int row, bool isWon,
-        int newLevel, int newRow)
+    public void Match_level_rises_after_three_wins_in_a_row_and_never_falls(int played, int level, int row,
+        bool isWon, int newLevel, int newRow)
     {
         var statistics = new MatchData { totalField = played, level = level, winRepeatedly = row };
         MatchLevel.AddMatch(statistics, isWon);

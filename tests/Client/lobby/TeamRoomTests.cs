@@ -72,7 +72,8 @@ public sealed class TeamRoomTests
             InviteAll();                                    // on a slow server, the invitations may have expired by now
             var presence = (await friends[0].Connection.Request(new ListFriends(0, 1))).Single().RichPresence;
             return Array.TrueForAll(friends,
-                friend => Invitation.Read(presence).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
+                friend => Invitation.Read(presence)
+                    .Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
         });
 
         void InviteAll()
@@ -154,7 +155,7 @@ public sealed class TeamRoomTests
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/team.json"], Seen());
         Panel.FindOrNull(scene, "team")!.Close();
-        Panel.FindOrNull(scene, "modes")!.Close();                                       // one step back from each page
+        Panel.FindOrNull(scene, "modes")!.Close();                       // closing a page leads back to the page before
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/menu.json"], Seen());
 
@@ -174,7 +175,7 @@ public sealed class TeamRoomTests
         await device.Until(() => device.IsShown("invitation"));
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
-        // Fails if the room covers the dialog.
+        // This tap fails if the room covers the dialog.
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
         await device.Until(async () =>
         {
@@ -192,7 +193,7 @@ public sealed class TeamRoomTests
             .Count(static id => id != null) == 3);
     });
 
-    /// <summary>Another player has opened a room and invites this one.</summary>
+    /// <summary>Another player has opened a room and invites the player of this client.</summary>
     [Fact]
     public void Invitation_to_a_room_that_has_moved_on_shows_what_has_happened() => TestDevice.Play(async device =>
     {

@@ -6,12 +6,12 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>Another player. Sends requests directly, without a client's lobby.</summary>
+/// <summary>Another player, who sends requests directly and has no client.</summary>
 sealed class TestFriend(Connection connection, User user)
 {
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
-    /// <summary>Sends one request after the other, as a client does.</summary>
+    /// <summary>Held during each request, because a client sends one request after the other.</summary>
     readonly SemaphoreSlim turn = new(1);
     int connectionNumber = 1, requestCount;
     string? currentRoom;
@@ -104,7 +104,7 @@ sealed class TestFriend(Connection connection, User user)
         await Write(room, new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } });
     }
 
-    /// <summary>Enters this match, and declines it.</summary>
+    /// <summary>Enters a match, and declines to play it.</summary>
     /// <returns>an action that the test must call regularly, to keep the connection to the match alive</returns>
     public async Task<Action> Decline(string match)
     {

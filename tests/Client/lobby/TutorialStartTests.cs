@@ -67,7 +67,7 @@ public sealed class TutorialStartTests
         device.Screen.Run(1, 1 / 30f);
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => TutorialController.instance!.currentStep == 2 && device.IsShown("hiddenBtn"));
-        var slow = device.Disruption = Disruption.Delay("");           // the match would cover the teacher's last words
+        var slow = device.Disruption = Disruption.Delay("");         // the match must not cover the last text
         device.Tap("hiddenBtn");
         device.Screen.Run(2, 1 / 30f);
         Assert.True(TutorialController.IsTutorialComplete);

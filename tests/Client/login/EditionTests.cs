@@ -18,7 +18,8 @@ public sealed class EditionTests
         Oru = new("", 7, "0123456789abcdef0123456789abcdef")
     };
     static readonly Edition global = domestic with { Region = "global" };
-    static readonly Edition withRegions = global with { Rooms = global.Rooms with { HasRegions = true } };
+    static readonly Edition withRegions =
+        global with { Rooms = global.Rooms with { HasRegions = true } };
 
     static UserManager CurrentUser => UserManager.Instance;
 
@@ -77,7 +78,7 @@ public sealed class EditionTests
         Assert.Equal((true, 100000), (CurrentUser.isTestUsers, CurrentUser.Coin));
         string tester = CurrentUser.ObjectId;
         string hero = CurrentUser.herosPrice.Keys.First();
-        // The hero has been added to the shop since the last visit.
+        // Removes a hero from the account, as if the hero were new in the shop.
         await device.GivePlayer<Account>(account => account.unlockHero.Remove(hero));
         Assert.True(await LoginManager.Instance!.TryAgain());
         Assert.True(CurrentUser.unlockHero[hero]);
@@ -100,7 +101,7 @@ public sealed class EditionTests
             device.Press(Key.Escape);
             Assert.False(device.IsShown("confirmLabel") || device.Screen.App.IsClosing);
             device.Tap("PrivacyCancel");
-            device.Tap("confirmLabel");                                      // "let me think"
+            device.Tap("confirmLabel");                                      // the button "let me think"
             Assert.True(device.IsShown("popUpPrivacy"));
             Assert.Equal("", CurrentUser.ObjectId);
             device.Tap("PrivacyConfirm");
@@ -140,7 +141,7 @@ public sealed class EditionTests
             await GoHome(device);
             Assert.Equal([CurrentUser.ObjectId], about);
             var record = LoginManager.PlayerLoaded;
-            kit.Decide(PlayTime.MayPlay, "");                        // the service repeats its decision during the game
+            kit.Decide(PlayTime.MayPlay, "");                        // the service may repeat its decision later
             Assert.Same(record, LoginManager.PlayerLoaded);
             var firstPage = await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2);
             var secondPage = await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2);
@@ -226,7 +227,8 @@ public sealed class EditionTests
     [InlineData(null, "", "请连接网络，如网络正常则该版本已停止测试")]
     public void Outdated_version_shows_why_it_cant_play_and_where_to_get_a_newer_one(string? least, string page,
         string reason) =>
-        In(least == null ? global : global with { LeastVersion = least, UpdatePage = page }, async device =>
+        In(least == null ? global
+            : global with { LeastVersion = least, UpdatePage = page }, async device =>
     {
         if (least == null) device.Disruption = Disruption.Lose(nameof(VerifyVersion), times: 2);
         string opened = "";

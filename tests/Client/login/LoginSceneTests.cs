@@ -11,7 +11,7 @@ public sealed class LoginSceneTests
 {
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <summary>The operating system would open files and programs in the same way.</summary>
+    /// <summary>If a link named a file or a program, the operating system would open it, too.</summary>
     [Theory]
     [InlineData("https://cats.example/privacy?a=1", true)]
     [InlineData("http://cats.example", true)]
@@ -65,7 +65,7 @@ public sealed class LoginSceneTests
     [InlineData("confirmLabel confirmLabel", true, false)]
     [InlineData("confirmLabel cancelLabel cancelLabel", true, true)]           // the player has tapped the wrong button
     [InlineData("cancelLabel confirmLabel", false, false)]
-    [InlineData("cancelLabel Escape confirmLabel", false, false)]              // a question that was closed comes back
+    [InlineData("cancelLabel Escape confirmLabel", false, false)]    // a question that the player has closed comes back
     public void Player_with_an_account_elsewhere_is_asked_whether_the_server_has_moved(string presses,
         bool isThatServer, bool keepsAccount) =>
         TestDevice.Run(async device =>
@@ -101,12 +101,12 @@ public sealed class LoginSceneTests
 
         string chosen = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
-        Assert.True(await device.Enter());                                  // without another question
+        Assert.True(await device.Enter());                                  // the player isn't asked again
         Assert.Equal(chosen, CurrentUser.ObjectId);
     });
 
     [Theory]
-    [InlineData(true)]                                                      // its operator used "localhost" before
+    [InlineData(true)]                                    // the player operates this server and used "localhost" before
     [InlineData(false)]
     public void Players_who_played_alone_enter_another_server_without_a_question(bool isKnownThere) =>
         TestDevice.Run(async device =>

@@ -106,7 +106,7 @@ public sealed class LoginTests
         {
             var late = device.Enter();
             await device.Until(() => CurrentUser.ObjectId.Length > 0);
-            await Task.Delay(i * 10);               // clock: the records may or may not have arrived by now
+            await Task.Delay(i * 10);               // clock: the rows may or may not have arrived by now
             await device.SignIn.SignOut();
             await device.SignIn.WithNewAccount();
             Assert.True(await device.Enter());
@@ -168,7 +168,7 @@ public sealed class LoginTests
             question.IsShown && question.Node.Find<Widget>("message").Text == ErrorTexts.OtherName);
     });
 
-    /// <summary>Many players at the same IP address came first. The player doesn't have to press anything.</summary>
+    /// <summary>Many players with the same IP address are signing in. The player only has to wait.</summary>
     [Fact]
     public void Sign_in_at_a_busy_server_shows_that_the_player_has_to_wait() => TestDevice.Run(async device =>
     {

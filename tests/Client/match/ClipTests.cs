@@ -57,8 +57,8 @@ public sealed class ClipTests : IDisposable
         Trigger(AbilityType.Attack, (Fp)0.5);
         match.Run(.1f);
         Assert.Equal("death", Clip);
-        Assert.True(match.Scene.Root.Find("UI").Visible);                          // with the seconds until the respawn
-        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);               // the prompt has the same place
+        Assert.True(match.Scene.Root.Find("UI").Visible);                // the panel with the seconds until the respawn
+        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);   // the prompt for idle players has the same place
         match.Run(1);
         Assert.Equal("idle", Clip);
         Assert.False(match.Scene.Root.Find("UI").Visible);
@@ -158,7 +158,7 @@ public sealed class ClipTests : IDisposable
         Assert.Equal(("explosion", true), (clip.Sequence, clip.IsEnded));
     }
 
-    /// <summary>The player used the skill, but the hero had been stunned just before.</summary>
+    /// <summary>The player has used a skill, but the hero was stunned just before.</summary>
     [Fact]
     public void Hero_moves_normally_when_a_stun_has_prevented_its_second_form()
     {

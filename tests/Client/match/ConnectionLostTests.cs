@@ -11,8 +11,8 @@ namespace Velmora.Client.Tests.Match;
 public sealed class ConnectionLostTests
 {
     /// <summary>
-    /// Maximum seconds to get home. They cover the time until the player is asked, and more open panels than there can
-    /// be.
+    /// Maximum seconds until the home screen appears. In that time, the player is asked and can close more panels than
+    /// a match has.
     /// </summary>
     const int MaxSeconds = 20;
 
@@ -21,7 +21,7 @@ public sealed class ConnectionLostTests
         protected override void OnCreate() => Root.Attach(new MenuManager());
     }
 
-    /// <summary>A match for one player, who can join again and again.</summary>
+    /// <summary>A match for one player, who can leave and join as often as the test needs.</summary>
     sealed class Server
     {
         static readonly RuntimePlayer own = new()
@@ -45,7 +45,9 @@ public sealed class ConnectionLostTests
 
         public RelaySession Join() => new(new SimulatedLink(relay, settings, seed: 1), GameData.Content.NewMatch, 0);
 
-        /// <summary>Plays until a status is reached, and does what each earlier one requires.</summary>
+        /// <summary>
+        /// Plays until the match has this status, and does what the match waits for in each earlier status.
+        /// </summary>
         public void PlayUntil(GamePlayStatus status)
         {
             using var player = Join();
@@ -98,7 +100,8 @@ public sealed class ConnectionLostTests
                 if (!Leaves(test, usesKeys)) kept.Add($"{status} {table}");
             }
         }
-        Assert.True(seen > 10 && kept.Count == 0, $"no way out of these of {seen} screens: {string.Join(", ", kept)}");
+        Assert.True(seen > 10 && kept.Count == 0,
+            $"no way out of these of {seen} screens: {string.Join(", ", kept)}");
     }
 
     [Fact]
@@ -203,7 +206,8 @@ public sealed class ConnectionLostTests
         return match;
     }
 
-    static void BreakLine() => ((SimulatedLink)((RelaySession)MatchSimulation.Session!).Link).BreakFor(double.MaxValue);
+    static void BreakLine() =>
+        ((SimulatedLink)((RelaySession)MatchSimulation.Session!).Link).BreakFor(double.MaxValue);
 
     static bool Leaves(TestScene test, bool usesKeys)
     {

@@ -165,7 +165,7 @@ public sealed class ControlTests : IDisposable
             "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"
         ], match.TakeTrace("input"));
 
-        // A stunned hero drops the held skill with its aim. The next tap finds a target by itself.
+        // Stunning the hero cancels the held skill and its aim. The next tap finds a target by itself.
         Drag(1, "Skill0", 100, 0);
         ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
         unit.PlayerState = PlayerState.Stunned;
@@ -322,7 +322,9 @@ public sealed class ControlTests : IDisposable
         Assert.False(Indicator.Instance.IsAimShown);
     }
 
-    /// <summary>Each button prefers one kind of opponent. If there is none, the hero attacks any other.</summary>
+    /// <summary>
+    /// Each button prefers one kind of unit. If no such unit is near, the hero attacks any other opponent.
+    /// </summary>
     [Theory]
     [InlineData("Atk1", "附近没有可以攻击的防御塔")]
     [InlineData("Atk2", "附近没有可以攻击的小兵")]

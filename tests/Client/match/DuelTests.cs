@@ -23,7 +23,8 @@ public sealed class DuelTests
         var match = await Enter(host);
         int own = match.LocalSlots[0];
         bool isBotPlaying = false;                        // if the machine is busy, a bot may play for the other client
-        match.TickClosed += frame => isBotPlaying |= (frame.GetPlayerInputFlags(1 - own) & SlotTick.NotPresent) != 0;
+        match.TickClosed += frame =>
+            isBotPlaying |= (frame.GetPlayerInputFlags(1 - own) & SlotTick.NotPresent) != 0;
         var ownStart = Place(own);
         var otherStart = Place(1 - own);
         host.Screen.App.Keys.Down(Key.Up);

@@ -46,7 +46,7 @@ public sealed class EffectTests : IDisposable
         foreach (bool isHidden in (bool[])[true, false])
         {
             match.Frame.Get<CharacterData>(match.Opponent).Invisible.IsInvisible = isHidden;
-            view.OnBound();                                         // as when it is reused
+            view.OnBound();                                         // as when the view is reused
             Assert.Equal(isHidden, view.GetComponent<FogOfWarClient>()!.invisible);
         }
     }

@@ -88,7 +88,7 @@ public sealed class HeroSelectionTests : IDisposable
 
     static RuntimePlayer? Player(int slot) => MatchSimulation.Verified!.GetPlayerData(slot);
 
-    /// <summary>Both have pressed it in the same moment.</summary>
+    /// <summary>Both players have chosen the same hero at the same moment.</summary>
     [Fact]
     public void A_player_whose_hero_a_team_mate_got_first_chooses_again()
     {

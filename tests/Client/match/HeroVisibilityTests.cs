@@ -9,8 +9,8 @@ using Xunit.Abstractions;
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// Players recognise heroes by their faces, and read their health from the bar above. During fights, other bodies and
-/// bars must not cover a face, and no other bar may hang nearer to it than its own. Only the local hero's bar may,
+/// Players recognise heroes by their faces, and read their health from the bar above. During fights, no other body or
+/// bar may cover a face, and the bar nearest to a face must belong to that hero. The local hero's bar is an exception,
 /// because it never moves.
 /// </summary>
 public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
@@ -77,7 +77,7 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
         Assert.InRange(covered.Count / (double)looks, 0, .015);
         Assert.InRange(barred.Count / (double)looks, 0, .003);
         Assert.InRange(strangers / (double)looks, 0, .02);
-        Assert.InRange(far / (double)looks, 0, .015);                    // there is no room below the map and the clock
+        Assert.InRange(far / (double)looks, 0, .015);  // just below the map and the clock, bars have no room
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
@@ -114,7 +114,8 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
             {
                 var at = part.Part.Bounds.Position
                     + part.Part.Bounds.Size * new Vector2(i % Grain + .5f, i / Grain + .5f) / Grain;
-                if (IsDrawn(part.Part, at)) face.Add(Vector2.Transform(at, part.Transform * Place(hero)));
+                if (IsDrawn(part.Part, at))
+                    face.Add(Vector2.Transform(at, part.Transform * Place(hero)));
             }
         int all = face.Count;
         foreach (var other in crowd)

@@ -50,7 +50,7 @@ public sealed class LayoutTests
         Assert.Equal((240, 240), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Bounds.Width));
         Assert.Equal(0, root.Find("UiSkill1").Alpha);
         Drag(match, Middle(match, "LevelUpSkill0"), new(0, -50));
-        Assert.False(opacity.Find("slideBar").Enabled);                             // the opacity of these is fixed
+        Assert.False(opacity.Find("slideBar").Enabled);                  // the opacity of buttons for learning is fixed
         Assert.Equal(InputManager.None, InputManager.levelUpSkillId);
         match.App.Stage.Tap("cancel");
         match.Run(.1f);
@@ -94,7 +94,7 @@ public sealed class LayoutTests
         Assert.Equal(new(960, 540), Middle(match, "dpadInner"));
         match.App.Stage.Tap("determine");
         match.Run(.1f);
-        var at = Middle(match, "dpadInner") + new Vector2(100, -100);    // outside the corner that always takes touches
+        var at = Middle(match, "dpadInner") + new Vector2(100, -100);  // outside the corner for the stick
         match.App.Stage.Pointer(1, TouchPhase.Down, at);
         match.App.Stage.Pointer(1, TouchPhase.Move, at + new Vector2(0, -80));
         match.Run(.05f);

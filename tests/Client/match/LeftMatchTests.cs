@@ -26,7 +26,7 @@ public sealed class LeftMatchTests
             .Where(static name => name != null));
     }
 
-    /// <summary>A method of its own, so that no local variable of the test holds the match.</summary>
+    /// <summary>A separate method, so that no local variable of the test holds the match.</summary>
     [MethodImpl(MethodImplOptions.NoInlining)]
     static WeakReference[] Visit(TestScene test)
     {

@@ -22,7 +22,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     /// <summary>
-    /// Fires a shot whose drawing also has this component. Its view has been used before, as most views have.
+    /// Fires a shot that is drawn with this component, too. Its view has been used before, as most views have.
     /// </summary>
     PooledEntityView FireWith(LookComponent component, FpVec2 direction = default, EntityRef target = default)
     {

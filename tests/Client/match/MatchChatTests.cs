@@ -18,7 +18,7 @@ public sealed class MatchChatTests
         Assert.Equal(isTeamMate ? ["没事不急", "zh/quick_3"] : [], shown);
         shown = match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi");
         Assert.Equal(isTeamMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], shown);
-        // The sender's client didn't filter it.
+        // A modified client may send forbidden words.
         shown = match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit");
         string sender = isTeamMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>" : $"<color=#FF5D3C>P1-{hero}：</color>";
         Assert.Equal([sender + "gl ****"], shown);
@@ -33,7 +33,7 @@ public sealed class MatchChatTests
         Assert.Equal([(3, 0), (5, 8)], match.ReceivedMessages.TakeLast(2).Select(m => (m.Type, m.Index)));
     }
 
-    /// <summary>The relay delivers them one after the other, later than the sender's client predicts.</summary>
+    /// <summary>The relay delivers the pins one after the other, and later than the sender's client predicts.</summary>
     [Fact]
     public void Map_pins_sent_at_once_are_each_shown_once()
     {
@@ -90,7 +90,7 @@ public sealed class MatchChatTests
         Tap("messageButton");
         var lines = Find("talkLines").Children[0].Children.Cast<Widget>().ToArray();
         Assert.Equal(["TA：<\u2060size=90>" + new string('喵', 40), "我：gl"], lines.Select(line => line.Text));
-        // Two rows of text, and the reply below.
+        // The first message needs two rows, and the reply is below it.
         Assert.True(lines[0].Size.Y > lines[1].Size.Y * 1.5f);
         Assert.Equal(lines[0].Size.Y, lines[1].Position.Y);
         Tap("closeTalk");

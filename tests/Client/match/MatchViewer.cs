@@ -9,12 +9,12 @@ using Velmora.Engine;
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// A viewer of a match with a client of its own, but without a window. It reports what can be seen and heard.
+/// A viewer of a match with its own client, but without a window. It reports what can be seen and heard.
 /// </summary>
 sealed class MatchViewer : IDisposable
 {
     /// <summary>
-    /// Members that change in every frame, or depend on where the viewer looks. They say nothing about what is shown.
+    /// Members that aren't compared, because they change in every frame or depend on where the viewer looks.
     /// </summary>
     static readonly string[] moving =
     [
@@ -22,19 +22,22 @@ sealed class MatchViewer : IDisposable
     ];
 
     /// <summary>
-    /// Widgets about what has just passed, such as the connection, the damage of the last second, and a new offer of
-    /// the shop.
+    /// Widgets that aren't compared, because they show only the last moments: the connection, the damage of the last
+    /// second, or a new offer of the shop.
     /// </summary>
     static readonly string[] passing =
     [
         "system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab", "DefendPinPrefab", "scrollMsg"
     ];
 
-    /// <summary>Widgets that disappear while others need their space.</summary>
+    /// <summary>
+    /// Widgets that are compared even while they are transparent, because other widgets need their space.
+    /// </summary>
     static readonly string[] givingWay = ["whole", "HealthBarPrefabFriend", "HealthBarPrefabEnemy"];
 
     /// <summary>Messages that are shown once, for a while.</summary>
-    static readonly string[] news = ["quickMessageBroadcast", "messageItem", "KillMessage", "attackPin", "defendPin"];
+    static readonly string[] news =
+        ["quickMessageBroadcast", "messageItem", "KillMessage", "attackPin", "defendPin"];
 
     public const string KillFeed = "kill feed";
 
@@ -92,8 +95,8 @@ sealed class MatchViewer : IDisposable
     public IEnumerable<string> Read()
     {
         var read = new List<string>();
-        Do(scene => read.AddRange(news.SelectMany(scene.Root.FindAll<Node>).Where(static node => node.IsShown)
-            .Select(static node => node.Name)));
+        Do(scene => read.AddRange(news.SelectMany(scene.Root.FindAll<Node>)
+            .Where(static node => node.IsShown).Select(static node => node.Name)));
         return read;
     }
 
@@ -109,8 +112,8 @@ sealed class MatchViewer : IDisposable
             Add(seen, "world ", scene.World);
             foreach (var page in scene.Root.Children)
                 if (page != scene.World) Add(seen, page, "");
-            // Viewers who come late miss earlier kill messages. All others must see them in the colours of the same
-            // team.
+            // Viewers who join late miss earlier kill messages. All other viewers must see these messages in the
+            // colours of the same team.
             if (scene.Root.FindOrNull("KillMessage") is { IsShown: true } kill)
                 foreach (string part in (string[])["KillingContainer", "LeftPortrait", "RightPortrait"])
                     seen[$"{KillFeed} {part}"] = kill.Find<Widget>(part).Look;
@@ -123,7 +126,7 @@ sealed class MatchViewer : IDisposable
         string look = clip.Puppet.Name.TrimEnd('!');
         if (EntityViews.Instance!.Find(view.Entity) != view)
         {
-            seen["loose " + look] = "seen";               // not an entity of the match, or no longer
+            seen["loose " + look] = "seen";               // its entity has gone, or it never had one
             return;
         }
         string unit = $"{view.Entity.Index} {view.Prototype?.GetNote("Look")} ";
@@ -160,7 +163,8 @@ sealed class MatchViewer : IDisposable
 
     static void Add(Dictionary<string, object> seen, Node node, string path)
     {
-        if (!node.Visible || node.Alpha <= 0 && !givingWay.Contains(node.Name) || passing.Contains(node.Name)) return;
+        if (!node.Visible || node.Alpha <= 0 && !givingWay.Contains(node.Name)
+            || passing.Contains(node.Name)) return;
         path += "/" + node.Name;
         if (seen.ContainsKey(path)) path += "#" + node.Parent!.Children.ToList().IndexOf(node);
         seen[path] = node is not Widget widget ? "" : $"{widget.Look} {widget.Text} {widget.Tint} {widget.Fill:f1}";

@@ -100,7 +100,7 @@ public sealed class MessageTests : IDisposable
         Write("!");
         Assert.Equal(("gl hf!", 1), (sent[1].Content.ToString(), sent[1].TeamType));
         Write("Shit");
-        Assert.Equal((true, 2), (Panel.IsShown, sent.Count));                       // the player can rephrase it
+        Assert.Equal((true, 2), (Panel.IsShown, sent.Count));                     // the player can rephrase the message
     }
 
     [Fact]
@@ -129,7 +129,8 @@ public sealed class MessageTests : IDisposable
         UserManager.Instance.matchData.totalField = 0;
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
-        var party = mode == MatchModeType.CreateRoom ? null : new Party("room", isTeam ? ["me", "mate"] : ["me"], "me");
+        var party = mode == MatchModeType.CreateRoom ? null
+            : new Party("room", isTeam ? ["me", "mate"] : ["me"], "me");
         lobby.Handle(new MatchStarted(new(mode, "", "match", party)));
         var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         int shown = CountShownMessages(

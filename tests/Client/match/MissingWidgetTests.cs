@@ -14,7 +14,7 @@ public sealed class MissingWidgetTests
         "hud", "matchshop", "scoreboard", "heropanel", "bigmap", "messages", "layout", "matchsettings", "surrender"
     ];
 
-    /// <summary>Each match lacks a sixth of the widgets. All six together lack each widget once.</summary>
+    /// <summary>In each of the six matches, another sixth of the widgets is missing.</summary>
     [Theory]
     [InlineData(0)]
     [InlineData(1)]

@@ -189,7 +189,8 @@ public sealed class OverlayTests : IDisposable
         {
             foreach (var hero in (EntityRef[])[match.Me, match.Opponent])
             {
-                match.Frame.Get<Transform2D>(hero).Position = leaves + new FpVec2(meet || hero == match.Me ? 0 : 20, 0);
+                match.Frame.Get<Transform2D>(hero).Position =
+                    leaves + new FpVec2(meet || hero == match.Me ? 0 : 20, 0);
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
@@ -224,7 +225,7 @@ public sealed class OverlayTests : IDisposable
     {
         match.Dispose();
         match = new("shidun");
-        // The hero grows with it, so that minions reach up to its chin.
+        // Heroes grow with their health. At this size, minions reach up to the chin of the hero.
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 9000;
         match.RunUntil(() => !FindMinion().IsNone);
         var minion = FindMinion();

@@ -116,7 +116,8 @@ public sealed class PanelTests : IDisposable
             match.Run(gap);
         }
         Assert.Equal((true, -1), (Slot(0) > 0, Slot(1)));
-        // Those were boots, and a second pair is of little use.
+        // The first purchase was a pair of boots, and the shop suggests no second pair. So the player opens another
+        // page of the shop.
         if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");
         match.App.Stage.Tap(button);
         match.Run(.1f);
@@ -307,7 +308,7 @@ public sealed class PanelTests : IDisposable
             onHeroPage.Select(static value => value.Text));
     }
 
-    /// <summary>Some cats are broad or have a bushy tail, and could hide a face.</summary>
+    /// <summary>Some heroes are broad or have a bushy tail, and could hide a face.</summary>
     [Fact]
     public void End_screen_shows_the_faces_of_all_team_mates()
     {
@@ -352,13 +353,13 @@ public sealed class PanelTests : IDisposable
             Assert.True(match.Scene.Root.Find(beside).Bounds.Intersect(palace.Figure).IsEmpty,
                 beside + " covers the palace as it falls");
         match.RunUntil(() => match.TakeTrace("sound").Any(s => s.EndsWith("announce_" + screen)));
-        // The cats sing.
+        // The heroes on the end screen cheer.
         if (winner == 0) match.RunUntil(() => match.TakeTrace("sound").Any(static s => s.Contains("match/Cheer")));
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         Assert.Equal(6, match.Scene.Root.Find("overview").Children.Count(static row => row.IsShown));
         match.Run(1);
-        // The cats have gone.
+        // The heroes have disappeared, so nobody cheers.
         match.App.Sound.Listener = static settings => Assert.NotEqual("match/Cheer", settings.Source.Clip);
         match.Run(.1f);
         match.App.Sound.Listener = null;
@@ -383,7 +384,7 @@ public sealed class BuildTests
         match.Run(.1f);
         Assert.Equal((1101, 4203), (Offered(1), Offered(2)));
         Buy(2);
-        Assert.Equal((1101, 1102), (Offered(1), Offered(2)));                   // the second pair of boots is left out
+        Assert.Equal((1101, 1102), (Offered(1), Offered(2)));  // the second pair of boots is left out
         Buy(1);
         Buy(1);
         Assert.Equal((0, 0), (Offered(1), Offered(2)));

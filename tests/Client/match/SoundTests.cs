@@ -30,19 +30,20 @@ public sealed class SoundTests : IDisposable
             Assert.Equal(60, line.Feedbacks[0].Chance);
         }
         var teamMate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        // Or the hero may be too far away to be heard.
+        // Without this, the hero may be too far away to be heard.
         match.Frame.Get<Transform2D>(teamMate).Position = match.Frame.Get<Transform2D>(match.Me).Position;
         match.RunUntil(() => !match.Component<CharacterSound>(teamMate).IsPlayVoiceover() && !line.IsPlaying);
         var call = new UEvent(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(line, teamMate));
         ObjectEventDispatcher.dispatcher.DispatchEvent(call, this);
         Assert.True(line.IsPlaying || line.Feedbacks[0].MissedChance);
-        Assert.Equal(60, line.Feedbacks[0].Chance);             // the sender's chance hasn't changed
+        Assert.Equal(60, line.Feedbacks[0].Chance);             // the event hasn't changed the chance of the line
     }
 
     [Theory]
     [InlineData(AbilityType.Skill_1)]
     [InlineData(AbilityType.Attack)]
-    public void Heroes_call_now_and_then_when_they_cast(AbilityType type) => match.RunUntil(() => Calls(type));
+    public void Heroes_call_now_and_then_when_they_cast(AbilityType type) =>
+        match.RunUntil(() => Calls(type));
 
     bool Calls(AbilityType type)
     {

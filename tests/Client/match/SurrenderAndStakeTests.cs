@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class SurrenderAndStakeTests
 {
-    /// <summary>Returns the colour of each player's answer, or null if the player hasn't answered yet.</summary>
+    /// <summary>Returns the colour of each player's vote, or null if the player hasn't voted yet.</summary>
     static Color?[] Marks(Node root, string page)
     {
         var marks = root.Find(page).FindAll<Widget>("surrenderItem").Where(mark => mark.Visible);
@@ -70,7 +70,7 @@ public sealed class SurrenderAndStakeTests
         ];
         foreach (string button in buttons)
         {
-            match.App.Stage.Tap(button);                                        // the question covers no panel
+            match.App.Stage.Tap(button);                                    // the question for the vote covers no panel
             match.Run(.3f);
         }
         root.Find("hangUpPrompt").Visible = true;                               // the prompt for idle players
@@ -83,7 +83,7 @@ public sealed class SurrenderAndStakeTests
         Assert.Equal(GamePlayStatus.Game, match.Frame.Global.Status);
     }
 
-    /// <summary>One of the three clients has a screen. The others only receive events and answer.</summary>
+    /// <summary>One of the three clients has a screen. The other two only receive events and vote.</summary>
     [Theory]
     [InlineData(0)]
     [InlineData(2)]
@@ -175,7 +175,7 @@ public sealed class SurrenderAndStakeTests
         UserManager.Instance.Account.cash = 0;
         if (offered == "") return;
         Assert.Equal("30", root.Find<Widget>("countdownTxt").Text);
-        match.Frame.Get<PlayerData>(match.Me).RaiseCount = 200;                 // from before a reconnection
+        match.Frame.Get<PlayerData>(match.Me).RaiseCount = 200;        // the player has raised it before a reconnection
         if (cash == 150)
         {
             match.App.Stage.Tap("raise100Btn");

@@ -29,7 +29,7 @@ sealed class TestMatch : IDisposable
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
         if (mode == MatchModeType.NoviceGuidance) return;
         foreach (var e in Heroes) Frame.Get<PlayerData>(e).IsAiDisable = true;
-        // On the lane, away from the fountain that heals.
+        // The hero starts on the lane, away from the fountain that heals.
         Frame.Get<Transform2D>(Me).Position = new(-50, 5);
         Frame.Get<CharacterData>(Me).ForceTeleport();
         Run(.1f);
@@ -39,7 +39,9 @@ sealed class TestMatch : IDisposable
     public App App { get; }
     public GameScene Scene { get; }
     public List<EntityRef> Heroes { get; } = [];
+    /// <summary>The player's own hero.</summary>
     public EntityRef Me => GameManager.GetLocalPlayer();
+    /// <summary>The first hero of the other team.</summary>
     public EntityRef Opponent =>
         Heroes.First(e => Frame.Get<CharacterData>(e).TeamID != Frame.Get<CharacterData>(Me).TeamID);
     public Frame Frame => MatchSimulation.Session!.Verified;

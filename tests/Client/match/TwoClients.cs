@@ -6,7 +6,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// A match of two clients over one relay. This client has all its screens, the other only sends and receives.
+/// A match of two clients over one relay. The first client has all its screens. The second one only sends and receives.
 /// </summary>
 sealed class TwoClients : IDisposable
 {
@@ -73,7 +73,7 @@ sealed class TwoClients : IDisposable
         }
     }
 
-    /// <summary>Sends a message from the other player, and returns what this client shows and plays.</summary>
+    /// <summary>Sends a message from the second client, and returns what the first client shows and plays.</summary>
     public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
     {
         trace.GetStringBuilder().Clear();

@@ -5,19 +5,21 @@ using Velmora.Trials;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>A match looks the same to everybody, however they have come to it.</summary>
+/// <summary>
+/// A match must look the same to all viewers, whether they watch from the start, return later, or jump in a replay.
+/// </summary>
 [Trait("Long", "")]
 public sealed class ViewConsistencyTests
 {
     /// <summary>
-    /// Rendered frames after which everything has ended that only one viewer saw begin, frames
-    /// for which they then look, and frames between two looks.
+    /// Rendered frames until effects have ended that only one viewer has seen begin; frames for which the screens are
+    /// compared; frames between two comparisons.
     /// </summary>
     const int Settling = 90, Looking = 60, Pause = 6;
 
     /// <summary>
-    /// Four matches in a row show all heroes. VELMORA_MATCHES selects others, such as 4-39: each has other teams and
-    /// takes another course.
+    /// Returns the matches to test. Four matches in a row show all heroes. VELMORA_MATCHES selects other matches, such
+    /// as 4-39, with other teams.
     /// </summary>
     public static TheoryData<int> Matches(int step)
     {
@@ -76,7 +78,8 @@ public sealed class ViewConsistencyTests
     }
 
     /// <summary>
-    /// A player's session with a perfect connection. After a return, it runs through all missed ticks at once.
+    /// A player's session with a perfect connection. If the player returns late, the session runs through all missed
+    /// ticks at once.
     /// </summary>
     sealed class Seat(MatchSetup setup, TickLog log, int slot, int from = 0) : Session(setup, slot)
     {
@@ -108,7 +111,7 @@ public sealed class ViewConsistencyTests
         }
     }
 
-    /// <summary>The differences that are there whenever two viewers look.</summary>
+    /// <summary>The differences between two viewers' screens that exist in all comparisons.</summary>
     sealed class Differences
     {
         Dictionary<string, string>? found;
@@ -118,7 +121,8 @@ public sealed class ViewConsistencyTests
             var now = one.Keys.Union(other.Keys)
                 .Where(key => !IsSame(one.GetValueOrDefault(key), other.GetValueOrDefault(key)))
                 .ToDictionary(static key => key, Describe);
-            found = found == null ? now : now.Where(difference => found.ContainsKey(difference.Key)).ToDictionary();
+            found = found == null ? now
+                : now.Where(difference => found.ContainsKey(difference.Key)).ToDictionary();
 
             string Describe(string key) => $"{key}: {one.GetValueOrDefault(key, "nothing")}, "
                 + $"but {other.GetValueOrDefault(key, "nothing")}";
@@ -170,11 +174,13 @@ public sealed class ViewConsistencyTests
                 Panel.GetOrCreate<StatisticsView>(scene).Close();
                 if (!MatchSimulation.IsWatching) Panel.GetOrCreate<Client.Match.Shop>(scene).Close();
             });
-        foreach (string error in differences.Values.SelectMany(static difference => difference.All)) yield return error;
+        foreach (string error in differences.Values.SelectMany(static difference => difference.All))
+            yield return error;
     }
 
     /// <summary>
-    /// Returns whether a sound is new. Music goes on, and attacks that had begun before are still heard.
+    /// Returns whether a sound is an error if it is heard during a jump. Music may continue, and so may attacks that
+    /// have begun before.
     /// </summary>
     static bool IsNews(string sound) => !sound.StartsWith("music/") && !sound.EndsWith("/attack");
 
@@ -207,7 +213,8 @@ public sealed class ViewConsistencyTests
                 do jumping.Run();
                 while (jumping.Tick < always.Tick + away);
             }
-            foreach (string sound in jumping.TakeSounds().Where(IsNews)) errors.Add($"{second} s: hears {sound}");
+            foreach (string sound in jumping.TakeSounds().Where(IsNews))
+                errors.Add($"{second} s: hears {sound}");
             if (!isSmoky && jumping.ReadScreen().ContainsKey("loose fx/death_puff"))
                 errors.Add($"{second} s: sees the smoke of dead minions");
             always.Run(jumping.Tick - always.Tick);
@@ -219,8 +226,8 @@ public sealed class ViewConsistencyTests
     }
 
     /// <summary>
-    /// Towers have fallen on the way, and the palace falls before both viewers' eyes. In one match, they follow a hero
-    /// of the winning team.
+    /// In the skipped part, towers have fallen. Both viewers see the palace fall. In one match, they follow a hero of
+    /// the winning team.
     /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 2)]
@@ -245,7 +252,8 @@ public sealed class ViewConsistencyTests
         jumping.Run(10 * 60);
         string[] errors = [.. Compare(always, jumping)];
         Assert.True(errors.Length == 0, string.Join('\n', errors));
-        jumping.Do(scene => Assert.True(scene.Root.FindOrNull(hasWon ? "WinLogo" : "DefeatLogo") is { IsShown: true }));
+        jumping.Do(scene =>
+            Assert.True(scene.Root.FindOrNull(hasWon ? "WinLogo" : "DefeatLogo") is { IsShown: true }));
 
         void JumpTo(MatchViewer viewer, int second)
         {
@@ -293,7 +301,8 @@ public sealed class ViewConsistencyTests
             ((ReplaySession)jumping.Session).JumpTo((double)always.Tick / relay.Log.Count);
             while (jumping.Tick < always.Tick) jumping.Run();
             always.Run(jumping.Tick - always.Tick);
-            foreach (string error in Compare(always, jumping).Where(static error => !error.Contains(" minion_")))
+            foreach (string error in Compare(always, jumping)
+                .Where(static error => !error.Contains(" minion_")))
                 errors.Add($"{tick / Second} s: {error}");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
@@ -363,22 +372,25 @@ public sealed class ViewConsistencyTests
                     errors.Add($"{second} s, {name}: shows {message}");
             }
             again.Do(static scene => Panel.GetOrCreate<StatisticsView>(scene).Close());
-            foreach (string error in Compare(always, back, again)) errors.Add($"{second} s: {error}");
+            foreach (string error in Compare(always, back, again))
+                errors.Add($"{second} s: {error}");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
 
     /// <summary>
-    /// Two viewers watch the same replay. One follows the same hero all the time. The other one switches to it from
-    /// other heroes, again and again.
+    /// Two viewers watch the same replay. The first viewer always follows the same hero. The second viewer follows
+    /// other heroes, and switches to this hero again and again.
     /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
     public void Replay_looks_and_sounds_the_same_after_switching_to_a_hero(int match)
     {
-        const int Step = 30, Glance = 12, Gazing = 30, Echo = 3;            // ticks within which no sound starts twice
+        // Ticks between two checks; from a switch until the comparison begins, and until it ends; ticks within which no
+        // sound starts twice.
+        const int Step = 30, Glance = 12, Gazing = 30, Echo = 3;
         var (config, log) = Play(match, 240);
-        int own = match % 2 == 0 ? 3 : 0;               // bots, which look for fights
+        int own = match % 2 == 0 ? 3 : 0;               // both heroes belong to bots, which look for fights
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
         using var always = new MatchViewer(Replay(), "P" + own);
         using var turning = new MatchViewer(Replay());
@@ -418,16 +430,16 @@ public sealed class ViewConsistencyTests
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
 
-        // A viewer may miss what has just passed: jumping coins, the mark of an attacker, lost health, shaking leaves.
-        // Which of two attack clips is played is random, and the bars of minions and creatures disappear when they
-        // would cross a face.
+        // Viewers may miss what has happened just before they switch: jumping coins, the mark of an attacker, lost
+        // health, shaking leaves. Which of two attack clips is played is random, and the bars of minions and creatures
+        // disappear when they would cross a face.
         static bool IsOver(string error) =>
             error.StartsWith("loose ") || error.Contains(" bush ") || error.Contains("Sequence: attack")
                 || error.Contains(" minion_")
                 || error.Contains(" neutral_") && error.Contains(" bar/")
                 || error.EndsWith("but nothing") && (error.Contains("/strikes") || error.Contains("/danger"));
 
-        // In these states, most can be shown wrongly.
+        // In these states of a hero, errors are most likely.
         bool IsAffected()
         {
             var frame = always.Session.Verified;
@@ -441,7 +453,8 @@ public sealed class ViewConsistencyTests
     }
 
     /// <summary>
-    /// The other players' input is random and arrives late, so much of what is shown at first never happens.
+    /// The input of the other players is random and arrives late. So the client predicts and shows a lot that never
+    /// happens.
     /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
@@ -459,7 +472,8 @@ public sealed class ViewConsistencyTests
                 for (int slot = 1; slot < 6; slot++) Press(relay, slot, others[slot - 1]);
                 relay.Close();
                 far.Run();
-                if (far.Tick / 60 % 10 == 9 && far.Tick % Pause == 0) looks[far.Tick] = far.ReadScreen();
+                if (far.Tick / 60 % 10 == 9 && far.Tick % Pause == 0)
+                    looks[far.Tick] = far.ReadScreen();
             }
         using var near = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 0));
         var errors = new List<string>();

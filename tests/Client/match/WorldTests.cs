@@ -129,7 +129,7 @@ public sealed class WorldTests : IDisposable
             Assert.True(root.Find("top").Bounds.Intersect(head).IsEmpty, $"the band covers {head}");
             foreach (string id in screen)
             {
-                // A skill's picture fades, but its seconds stay.
+                // The picture of a skill fades, but the seconds of its cooldown stay.
                 var part = match.Scene.Root.Find(id).FindOrNull("button") ?? match.Scene.Root.Find(id);
                 Assert.True(part is { IsShown: false } or { Alpha: < .5f }
                     || part.Bounds.Intersect(opponent.Face).IsEmpty,

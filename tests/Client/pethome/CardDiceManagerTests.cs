@@ -10,7 +10,7 @@ public sealed class CardDiceManagerTests
     static UserManager CurrentUser => UserManager.Instance;
     static PetInfo Info => CurrentUser.petInfo;
 
-    /// <summary>The dice board of a player with this pet home.</summary>
+    /// <summary>The open dice board of a player.</summary>
     sealed class Board
     {
         readonly TestDevice device;
@@ -54,7 +54,7 @@ public sealed class CardDiceManagerTests
         });
     }
 
-    /// <summary>Players get exactly what the cards say, even if answers get lost.</summary>
+    /// <summary>Players get exactly what the cards say, even if responses are lost.</summary>
     [Fact]
     public void Long_press_keeps_rolling_and_pays_exactly_what_the_cards_say() => TestDevice.Play(async device =>
     {
@@ -120,7 +120,7 @@ public sealed class CardDiceManagerTests
     });
 
     /// <summary>
-    /// The client has ended before the player could stop the strip, or the player has only closed the board.
+    /// The client has exited before the player could stop the strip, or the player has only closed the board.
     /// </summary>
     [Fact]
     public void Pending_card_is_drawn_exactly_once_when_the_player_comes_back() => TestDevice.Play(async device =>
@@ -146,8 +146,8 @@ public sealed class CardDiceManagerTests
     });
 
     /// <summary>
-    /// While a strip fades out the player can already roll, and the next strip must stay. That one comes from a roll on
-    /// another device.
+    /// While a strip of cards fades out, the player can already roll. The next strip, from a roll on another device,
+    /// must stay visible.
     /// </summary>
     [Fact]
     public void Strip_that_fades_out_blocks_neither_the_dice_nor_the_next_strip() => TestDevice.Play(async device =>
@@ -171,7 +171,7 @@ public sealed class CardDiceManagerTests
     public void Dice_board_shows_a_roll_from_another_device() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, []);
-        // a roll on another device
+        // The player rolls the dice on another device.
         await device.Server.ChangeRow(CurrentUser.ObjectId, (PetInfo home) => home.dicePosition = 7);
         var start = board["marker"].Position;
         device.Tap("diceButton");

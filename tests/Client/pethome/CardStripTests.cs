@@ -4,9 +4,8 @@ namespace Velmora.Client.Tests.PetHome;
 
 public sealed class CardStripTests
 {
-    /// <summary>
-    /// The duration of a frame in seconds, and whether one frame takes five seconds while the cards slow down.
-    /// </summary>
+    /// <param name="frameTime">seconds per rendered frame</param>
+    /// <param name="stutters">whether a single frame takes five seconds while the cards slow down</param>
     [Theory]
     [InlineData(1 / 60f, false)]
     [InlineData(1 / 60f, true)]

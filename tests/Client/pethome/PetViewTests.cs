@@ -16,7 +16,7 @@ public sealed class PetViewTests
     {
         device.Show(new MainMenu());
         device.Tap("petHome");
-        // The server knows that the player is here.
+        // The server sets this time when the player has opened the pet home.
         await device.Until(() => device.IsShown("petCatItem") && Cat.emotionUpdateTime > 0);
         device.Screen.Run(.5f, .05f);
     }
@@ -134,7 +134,7 @@ public sealed class PetViewTests
             stage.Pointer(0, TouchPhase.Up, at);
             Assert.True(device.IsShown("growthBar"), seen);
             device.Press(Key.Escape);
-            // Esc closes only the wishes
+            // Esc closes only the window with the cat's wishes.
             Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));
         }
     });

@@ -160,7 +160,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         }
     });
 
-    /// <summary>More friends than a single request may load.</summary>
+    /// <summary>The player has more friends than a single request can load.</summary>
     [Fact, Trait("Needs", "server")]
     public void Rankings_include_all_friends_however_many_there_are() => TestDevice.Play(async device =>
     {

@@ -8,7 +8,9 @@ namespace Velmora.Client.Tests.Rewards;
 [Trait("Needs", "server")]
 public sealed class ChestTests
 {
-    /// <summary>The screen never shows all of them at once.</summary>
+    /// <summary>
+    /// The screen never shows all big chests at once, so tests of the screen don't find a missing image.
+    /// </summary>
     [Fact]
     public void Every_big_chest_has_its_images_and_a_name()
     {

@@ -50,7 +50,7 @@ public sealed class RewardAnimationTests
         var home = device.Screen.App.Scenes.All[^1];
         Assert.Equal("4", home.Root.Find<Widget>("number").Text);
         var page = Panel.GetOrCreate<QualifyingView>(home);
-        page.Open();                                                        // it covers what only celebrates
+        page.Open();                                                  // the page covers the animation for the new level
         Assert.Contains(page.Widgets, home.Root.Children.SkipWhile(static child => child.Name != "newLevel"));
         page.Close();
         await device.Until(() => !device.IsShown("newLevel"));
@@ -70,7 +70,7 @@ public sealed class RewardAnimationTests
             var balance = next.Screen.App.Scenes.All[^1].Root.Find<Widget>("coinTxt");
             bool rings = false;
             next.IsOffline = false;
-            await next.Press("confirmLabel");                               // "try again"
+            await next.Press("confirmLabel");                               // the button "try again"
             await next.Until(() =>
             {
                 rings |= balance.Scale > 1;

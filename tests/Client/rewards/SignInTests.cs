@@ -12,7 +12,8 @@ public sealed class SignInTests
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Sets the clock to just after midnight in Beijing.</summary>
-    internal static void Date(int day) => DateTimeUtil.Clock = new DateTimeTests.Fixed($"2027-01-{day:D2}T16:00:30Z");
+    internal static void Date(int day) =>
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"2027-01-{day:D2}T16:00:30Z");
 
     [Theory, Trait("Long", "")]
     [InlineData(false)]
@@ -32,7 +33,7 @@ public sealed class SignInTests
             var second = Store.Execute(new ClaimSignInReward(day % 7));
             var claims = await Task.WhenAll(first, second);
             Assert.Equal([Outcome.Done, Outcome.AlreadyDone], claims.Select(claim => claim.Outcome).Order());
-            // After another sign-in, here or elsewhere, everything is the same.
+            // After the next sign-in, on this or another device, the player still has all rewards.
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
             before += coins[day];
@@ -67,7 +68,7 @@ public sealed class SignInTests
     public void Sign_in_reward_is_offered_again_after_the_ranks_and_can_be_declined() => TestDevice.Play(async device =>
     {
         Date(1);
-        // Otherwise the new day would be noticed later, which offers the reward once more.
+        // Without this, the client would notice the new day later and offer the reward once more.
         await TapDataStorage.Instance.LoadAll();
         CurrentUser.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
@@ -114,7 +115,7 @@ public sealed class SignInTests
         await device.Until(() => Panel.GetOrCreate<SignInView>(home).IsOpen);
         Panel.GetOrCreate<SignInView>(home).Close();
         Panel.GetOrCreate(home, "tasks")!.Open();
-        // A late response would bring yesterday's time.
+        // A late response would set the clock back to the day before.
         await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         Date(2);
         await Idle(device);
@@ -146,7 +147,7 @@ public sealed class SignInTests
     });
 
     /// <summary>
-    /// Gives the home screen time to offer something, and waits until all its requests have been answered.
+    /// Gives the home screen time to offer a reward, and waits until its requests have got their responses.
     /// </summary>
     static async Task Idle(TestDevice device)
     {

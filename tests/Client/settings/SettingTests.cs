@@ -83,7 +83,7 @@ public sealed class SettingTests : IDisposable
 
         Switch();
         Assert.Equal(("0%", "music_value_slider 0"), (Value(), events[^1]));
-        test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);           // the slider is locked
+        test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);  // the slider is locked
         Assert.Equal("0%", Value());
         Open().Init();
         Assert.Equal("music_value_slider 0", events[0]);

@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Shop;
 /// <summary>A signed-in player with a means of payment. Pauses are a thousand times shorter.</summary>
 sealed class PaymentTester(TestDevice device)
 {
-    /// <summary>Whether the player has paid and the server doesn't know all of it yet.</summary>
+    /// <summary>Whether the player has paid, and the server hasn't registered the whole payment yet.</summary>
     volatile bool isPaying;
 
     public TestDevice Device => device;
@@ -14,7 +14,7 @@ sealed class PaymentTester(TestDevice device)
     /// <summary>Whether the player pays when asked to.</summary>
     public bool Pays { get; set; } = true;
 
-    /// <summary>Called when the player has paid and nothing has come of it yet.</summary>
+    /// <summary>Called when the player has paid in the browser, before they return to the client.</summary>
     public Action Paid { get; set; } = static () => { };
 
     public static void Run(IapMode mode, SimulatorBehaviour manner, Func<PaymentTester, Task> play,
@@ -22,7 +22,7 @@ sealed class PaymentTester(TestDevice device)
     {
         var tester = new PaymentTester(device);
         Cloud.Edition = Cloud.Edition with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");          // no day may end during the test
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");  // no day may end during the test
         PaymentSimulator.Manner = manner;
         PaymentChannel.Wait = tester.Pass;
         PaymentSimulator.Ask = _ =>
@@ -38,7 +38,10 @@ sealed class PaymentTester(TestDevice device)
         await play(tester);
     }, isUnreliable);
 
-    /// <summary>The real pauses are long enough for any payment, so this waits for it, too.</summary>
+    /// <summary>
+    /// Waits between two checks for a payment. Real pauses are long enough for any payment, so this also waits for the
+    /// payment.
+    /// </summary>
     async Task Pass(int milliseconds)
     {
         await Task.Delay(Math.Max(1, milliseconds / 1000));  // clock: the client's own pauses, a thousand times shorter
@@ -64,7 +67,7 @@ sealed class PaymentTester(TestDevice device)
         device.Screen.App.IsActive = true;
     }
 
-    /// <summary>Ends the client wherever it is, and starts it again.</summary>
+    /// <summary>Ends the client, whatever it is doing, and starts it again.</summary>
     public async Task Restart()
     {
         if (PaymentChannel.Current is StoreIAP store) store.Connect(null);

@@ -40,7 +40,10 @@ public sealed class PaymentTests
         return card == null ? 0 : (card.endTime!.Value - card.startTime!.Value).Days;
     }
 
-    /// <summary>At each of five requests after the payment, before and after it has reached the server.</summary>
+    /// <summary>
+    /// The client exits at one of the first five requests after the payment, before or after the request has reached
+    /// the server.
+    /// </summary>
     [Theory]
     [InlineData(IapMode.tap)]
     [InlineData(IapMode.easy)]

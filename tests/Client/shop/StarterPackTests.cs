@@ -110,7 +110,7 @@ public sealed class StarterPackTests
         Assert.Empty(await Cloud.Connection.Request(new ListUndeliveredPurchases()));
     });
 
-    /// <summary>The pack is sold only once, and no device knows what another one is waiting for.</summary>
+    /// <summary>The pack is sold only once, and no device knows which payments other devices wait for.</summary>
     [Theory]
     [InlineData(IapMode.easy)]
     [InlineData(IapMode.vesk)]
@@ -129,7 +129,7 @@ public sealed class StarterPackTests
         string? first = await tester.Buy(Products.NoviceGiftPack);
         Assert.Equal("购买失败", first);
         string? second = await tester.Buy(Products.NoviceGiftPack);
-        // This service also accepts money after a cancellation.
+        // The payment service of this mode accepts money even after a cancellation.
         Assert.Equal(mode == IapMode.vesk ? MayCome : "购买失败", second);
         Assert.Equal(mode == IapMode.vesk ? 1 : 2, requestCount);
 

@@ -71,7 +71,7 @@ public sealed class UnlockingTests
         await device.Press("unlockHeroBtn");
         await device.Press("coinBtn");
         device.Press(Key.Escape);
-        device.Press(Key.C);                              // the player looks at the next hero before the answer arrives
+        device.Press(Key.C);                            // the player looks at the next hero before the response arrives
         await slow.End();
         await device.Until(() => device.HasRead("解锁成功"));
         Assert.Equal(before, CountRays(page.Widgets));

@@ -39,7 +39,8 @@ public sealed class ChatTests
         await device.Until(() => !ChatLog.IsUnread(user.Id) && !dot.Visible);
         Assert.Equal(1, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count);
 
-        // Messages that arrive while the drawer is closed are unread again, and read when it opens with the same chat.
+        // Messages that arrive while the chat is closed are unread. They count as read when the chat with this friend
+        // opens.
         chat.Close();
         test.Run(.1f);
         await Write(other, "still there?");
@@ -161,7 +162,7 @@ public sealed class ChatTests
             Assert.DoesNotContain(sending, Times(chat));
             var messages = await receiver.GetMessages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue);
             Assert.Equal(["first", "second"], messages.Select(static message => message.Text));
-            // by now the message to the room is out of date
+            // By now, the message to the room is too old to be sent.
             Assert.Empty(await receiver.GetMessages((await receiver.FindRooms(ChatRoom.World.Name)).Single(), 9,
                 long.MaxValue));
         }, disruption: Disruption.Lose(nameof(WriteTo), times: int.MaxValue));
@@ -245,7 +246,9 @@ public sealed class ChatTests
         }
     });
 
-    /// <summary>Otherwise strangers who write a lot would use up the player's rate limit.</summary>
+    /// <summary>
+    /// With a request for each message, strangers who write a lot would use up the player's rate limit.
+    /// </summary>
     [Fact]
     public void Chat_requests_the_rank_of_a_stranger_only_once_and_never_the_name() => TestDevice.Play(async device =>
     {

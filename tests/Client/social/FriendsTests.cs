@@ -28,7 +28,7 @@ public sealed class FriendsTests
         Assert.Contains(chatsWith, row.Find<Widget>("nameTxt").Text);
     });
 
-    /// <summary>This player became a friend after the home screen had loaded the ranks.</summary>
+    /// <summary>The player gets a new friend after the home screen has loaded the ranks.</summary>
     [Fact]
     public void Friends_list_shows_the_current_rank_of_a_friend() => TestDevice.Play(async device =>
     {
@@ -145,7 +145,7 @@ public sealed class FriendsTests
         page.Open();
         await device.Press("requests");
         await device.Until(() => device.IsShown("popUpView"));
-        Assert.Equal(2, list.Count);                              // the declined one is last, and can still be accepted
+        Assert.Equal(2, list.Count);                              // the declined request is last, and can be accepted
         Assert.Contains(second, list.Children[0].Find<Widget>("nameTxt").Text);
         Assert.True(list.Children[1].Find("acceptBtn").Visible);
         Assert.False(list.Children[1].Find("declineBtn").Visible);

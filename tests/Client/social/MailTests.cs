@@ -34,7 +34,7 @@ public sealed class MailTests
     {
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
-        // The welcome mail.
+        // Deletes the welcome mail.
         await device.Server.Sql<int>("""
             update record set data = '{"userId":"","type":-2}' where class = 'MailForm' returning 1
             """);
@@ -51,7 +51,7 @@ public sealed class MailTests
 
         var messages = new List<string>();
         var (box, other) = (await Box(messages), await Box(messages));
-        device.Disruption = Disruption.Lose(nameof(ClaimMailReward));              // so its reward stays in the mail
+        device.Disruption = Disruption.Lose(nameof(ClaimMailReward));              // the first reward stays in its mail
         await box.Claim(box.Mails);
         Assert.Single(box.Mails, mail => mail is { HasUnclaimedReward: true, IsKnown: true });
 

@@ -41,7 +41,7 @@ public sealed class AccountTests
         Assert.Equal((112, "小胖"), (account.coin, account.unlockHero.Keys.Single()));
         Assert.Equal(("/4204", "1,2"), (settings.preparation["圣女"], settings.customLayout["stick"]));
 
-        CurrentUser.unlockHero["小胖"] = true;       // may have changed on another device by the next sign-in
+        CurrentUser.unlockHero["小胖"] = true;       // outdated data that the next sign-in must replace
         await device.SignIn.SignOut();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));

@@ -3,16 +3,16 @@ using System.Text.RegularExpressions;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>
-/// A disruption of some requests of a <see cref="TestDevice"/> on their way: those whose name or fields
-/// match a pattern. The test fails if there were none.
+/// Loses, delays or refuses requests of a <see cref="TestDevice"/>. It affects requests whose name or fields match a
+/// pattern. The test fails if no request matches.
 /// <code>
-/// var slow = device.Disruption = Disruption.Delay(nameof(BuyItem));
+/// var delay = device.Disruption = Disruption.Delay(nameof(BuyItem));
 /// device.Tap("buy");
-/// await slow.End();
+/// await delay.End();
 /// </code>
 /// </summary>
 /// <param name="pattern">a regular expression; "" matches all requests</param>
-/// <param name="times">how many of these requests it affects</param>
+/// <param name="times">the maximum number of requests to affect</param>
 sealed class Disruption(string pattern, int times = int.MaxValue)
 {
     int left = times, count;
@@ -23,20 +23,22 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
     /// <summary>Runs before the response arrives. If it throws, the response is lost.</summary>
     public Func<Envelope, Task>? BeforeResponse { get; init; }
 
-    /// <summary>The number of requests that it has affected.</summary>
+    /// <summary>The number of requests that have been affected.</summary>
     public int Count => Volatile.Read(ref count);
 
-    /// <summary>Requests fail because there is no response.</summary>
+    /// <summary>Lets requests fail as if the server didn't respond.</summary>
     public static Disruption Lose(string pattern, int times = 1) => Refuse(pattern, CloudError.NoResponse, times);
 
     public static Disruption Refuse(string pattern, int code, int times = int.MaxValue) =>
         new(pattern, times) { BeforeRequest = _ => throw new CloudException(code, "the test refuses it") };
 
-    /// <summary>The server receives the first request, but its response is lost. The connection repeats it.</summary>
+    /// <summary>
+    /// Delivers the first request to the server, but loses the response. The connection then repeats the request.
+    /// </summary>
     public static Disruption LoseResponse(string pattern) =>
         new(pattern, 1) { BeforeResponse = static _ => throw new IOException("the response is lost") };
 
-    /// <summary>Requests aren't sent before <see cref="End"/> is called.</summary>
+    /// <summary>Holds requests back until <see cref="End"/> is called.</summary>
     public static Disruption Delay(string pattern)
     {
         var end = new TaskCompletionSource();
@@ -44,7 +46,7 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
     }
 
     /// <summary>
-    /// Responses don't arrive before <see cref="End"/> is called. Unlike a request they may take any time, because the
+    /// Holds responses back until <see cref="End"/> is called. The test may take any time until then, because the
     /// client doesn't give up changes that it has sent.
     /// </summary>
     public static Disruption DelayResponse(string pattern, int times = int.MaxValue)
@@ -55,13 +57,13 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
 
     Action Ended { get; init; } = static () => { };
 
-    /// <summary>The device whose requests it affects; null before that.</summary>
+    /// <summary>The device whose requests are affected; null until the disruption is assigned to a device.</summary>
     public TestDevice? Device { get; set; }
 
     /// <summary>Waits until a request is affected.</summary>
     public Task Begin() => Device!.Until(() => Count > 0, $"the client sends a request with \"{pattern}\"");
 
-    /// <summary>Lets all requests continue, after it has affected one.</summary>
+    /// <summary>Waits until a request is affected, then lets all requests continue.</summary>
     public async Task End()
     {
         await Begin();

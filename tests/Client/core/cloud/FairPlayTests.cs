@@ -11,7 +11,9 @@ public sealed class FairPlayTests
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <summary>Reports alone prove nothing, because the server has seen the match itself.</summary>
+    /// <summary>
+    /// The server compares each report with the result of the match, so false reports have no effect.
+    /// </summary>
     [Fact]
     public void Credit_drops_once_for_misconduct_that_the_server_has_seen() => TestDevice.Run(async device =>
     {
@@ -89,7 +91,8 @@ public sealed class FairPlayTests
     [Theory]
     [InlineData(0, 365, 1)]
     [InlineData(2, 2, 0)]
-    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int passed, int shown, int arrives) =>
+    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int passed, int shown,
+        int arrives) =>
         TestDevice.Play(async device =>
     {
         var (other, user) = await device.Server.Enter();

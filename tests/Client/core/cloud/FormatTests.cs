@@ -8,13 +8,13 @@ using static System.Reflection.BindingFlags;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>
-/// Names and formats that another version of the game reads: its device, its server or an older client.
+/// Names and formats that must stay the same, because other versions of the client or the server read them.
 /// </summary>
 public sealed class FormatTests
 {
     /// <summary>
-    /// Begins the formats that can never change, because devices and databases keep them or clients of any age use
-    /// them. New fields must be optional.
+    /// Marks formats that can never change: devices and databases keep them, or clients of any age use them. New fields
+    /// must be optional.
     /// </summary>
     const string Permanent = "! ";
 
@@ -45,15 +45,15 @@ public sealed class FormatTests
         {
             string current = formats.GetValueOrDefault(Permanent + line.Split(' ')[1], "");
             Assert.True(current != "" && !GetFields(line).Except(GetFields(current)).Any(),
-                $"Other versions still use these names, so they can't change:\n{line}");
+                $"Other versions use these names, so they can't change:\n{line}");
         }
         if (Environment.GetEnvironmentVariable("VELMORA_RENEW") != null) File.WriteAllLines(file, now);
         else Assert.True(known.SequenceEqual(now), $"""
             Formats have changed:
             {string.Join('\n', known.Except(now).Select(static line => "- " + line))}
             {string.Join('\n', now.Except(known).Select(static line => "+ " + line))}
-            Clients and servers of the last version can't read what has got another name or order. Keep the old one, or
-            raise LeastVersion in data/online/edition.json. Then record the new formats:
+            Clients and servers of the last version can't read renamed or reordered fields. Keep the old names and the
+            old order, or raise LeastVersion in data/online/edition.json. Then record the new formats:
             VELMORA_RENEW=1 ./test --filter FullyQualifiedName~FormatTests
             """);
     }
@@ -84,7 +84,9 @@ public sealed class FormatTests
             }
     }
 
-    /// <summary>Returns how JSON contains a type. Objects and enums get a format of their own.</summary>
+    /// <summary>
+    /// Returns the JSON format of a type. Objects and enums are listed separately, with their own format.
+    /// </summary>
     string GetFormat(Type type)
     {
         if (Nullable.GetUnderlyingType(type) is { } value) return GetFormat(value) + "?";

@@ -38,8 +38,8 @@ public sealed class FriendshipStoryTests
     });
 
     /// <summary>
-    /// The other player accepts the friend request, responds to an invitation, replies in the world chat, and leaves
-    /// when the friendship has ended.
+    /// Plays the friend, who accepts the friend request, responds to an invitation and replies in the world chat. The
+    /// friend leaves when the friendship has ended.
     /// </summary>
     static async Task PlayFriend(TestDevice device, TaskCompletionSource<string> code)
     {
@@ -50,7 +50,7 @@ public sealed class FriendshipStoryTests
         bool isLeft = false;
         friends.AddFriendStatusChangedDelegate(async (friend, keys) =>
         {
-            if (!keys.TryGetValue("opType", out string? latest)) return;         // no change: the connection was broken
+            if (!keys.TryGetValue("opType", out string? latest)) return;     // after a reconnection, no key has changed
             string value = keys[latest];
             if (latest == "inviteable" && value.Split('/') is [var room, var accountId, _]
                 && accountId == player.ObjectId)

@@ -4,8 +4,8 @@ using System.Net.Sockets;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>
-/// Forwards packets between a client and the relay of its match. It can go silent while the connection to the lobby
-/// stays open.
+/// Forwards packets between a client and the relay of its match. A test can interrupt this traffic while the connection
+/// to the lobby works.
 /// </summary>
 sealed class MatchProxy : IDisposable
 {
@@ -18,7 +18,7 @@ sealed class MatchProxy : IDisposable
     /// <summary>Raised for each packet in either direction, on any thread.</summary>
     public event Action<byte[]>? PacketPassed;
 
-    /// <summary>Sends a packet to the relay with the player's address.</summary>
+    /// <summary>Sends a packet to the relay, as if it came from the player's IP address.</summary>
     public void Forge(byte[] packet) => far.Send(packet, relay);
 
     public MatchProxy()
@@ -27,7 +27,9 @@ sealed class MatchProxy : IDisposable
         _ = Carry(far, static _ => { }, near, () => player);
     }
 
-    /// <summary>Changes the ticket of a match, so that the client connects through here.</summary>
+    /// <summary>
+    /// Changes the ticket of a match, so that the client connects to this proxy instead of the relay.
+    /// </summary>
     public Response Lead(Response response)
     {
         if (response.Code != 0) return response;

@@ -8,18 +8,21 @@ namespace Velmora.Client.Tests.Core;
 [Trait("Needs", "server")]
 public sealed class OfflineBannerTests
 {
-    /// <summary>Seconds.</summary>
+    /// <summary>
+    /// Maximum seconds until the banner appears or disappears, and seconds without heartbeats that the banner ignores.
+    /// </summary>
     const double MaxSeconds = 3, MaxSilence = 2;
 
     /// <summary>
-    /// Whether the connection works, and no response is on its way that could still arrive after it has been cut.
+    /// Whether the connection works and no request waits for a response. Such a response could arrive after the test
+    /// has cut the connection.
     /// </summary>
     static bool IsConnectedAndIdle =>
         Cloud.Connection is { PendingRequests: 0, TimeSinceLastMessage.TotalSeconds: < 1 };
 
     /// <summary>
-    /// Returns how many seconds it took by the client's own clock, which is slower on a slow machine. The limit applies
-    /// to that clock.
+    /// Runs the client until a condition is met, and returns the seconds that have passed on the client's clock. The
+    /// banner uses that clock, too, which is slower on a slow machine.
     /// </summary>
     static async Task<double> Seconds(TestDevice device, App app, Action<float> run, Func<bool> until,
         double max = 3 * MaxSeconds)
@@ -31,8 +34,8 @@ public sealed class OfflineBannerTests
             await Task.Delay(17);               // clock: one frame
             run(1 / 60f);
             device.Time.Passing.KeepRunning();
-            // On a busy machine, the match may lose its connection and ask for a new one. That response still arrives,
-            // so the time counts from there.
+            // On a busy machine, the match may reconnect by itself, and that response arrives even while the device is
+            // offline. So the time starts again with each message.
             var now = Cloud.Connection.TimeSinceLastMessage;
             if (device.IsOffline && now < silence) start = app.Time;
             silence = now;
@@ -41,12 +44,12 @@ public sealed class OfflineBannerTests
     }
 
     /// <summary>
-    /// The banner mustn't appear at once. That is measured in real time, because the client's clock is slower on a slow
-    /// machine.
+    /// Checks that the banner appears in time, but not within the first second. That second is measured in real time,
+    /// because the client's clock is slower on a slow machine.
     /// </summary>
     static async Task AssertBannerInTime(Func<Task<double>> until)
     {
-        var watch = Stopwatch.StartNew();               // clock: see above
+        var watch = Stopwatch.StartNew();               // clock: real time
         Assert.InRange(await until(), 0, MaxSeconds);
         Assert.True(watch.Elapsed.TotalSeconds > 1, "the banner appeared after an interruption of less than a second");
     }
@@ -65,7 +68,7 @@ public sealed class OfflineBannerTests
         int requestCount = device.RequestCount;
         device.MaxSilence = default;
         await Until(() => band.IsShown, 6);
-        // if the whole machine stops for that long, the heartbeats stop, too
+        // If the whole machine stops for longer than this, heartbeats are missing, and the banner may appear.
         if (device.MaxSilence.TotalSeconds < MaxSilence)
         {
             Assert.False(band.IsShown);
@@ -106,7 +109,7 @@ public sealed class OfflineBannerTests
 
         proxy.IsSilent = true;
         await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
-        // The state of the match is unknown.
+        // Without a connection, the client knows neither the phase of the match nor the remaining time.
         Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));
         proxy.IsSilent = false;
         await device.Until(() => !device.IsShown("lineBand") && IsConnectedAndIdle);
@@ -114,7 +117,7 @@ public sealed class OfflineBannerTests
         device.IsOffline = true;
         await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
         int tick = match.Verified.Tick;
-        // On a busy machine, the match may have been unreachable first.
+        // On a busy machine, the banner may have appeared first because the match was unreachable.
         await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate && device.IsShown("lineBand"));
 
         Task<double> Until(Func<bool> until) =>

@@ -24,7 +24,7 @@ public sealed class PurchaseTests
         foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"])
             await Cloud.Connection.Request(new BuyInTestShop(paid));
         var due = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
-        // The player still has to choose its contents.
+        // The player still has to choose the contents of the starter pack.
         Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));
         Assert.Equal(250, CurrentUser.Voucher);
         Assert.Equal(1, TapCloud.Instance.CountDelivered("Product2"));
@@ -125,8 +125,8 @@ public sealed class PurchaseTests
         Assert.Equal("金币3", await updated);
         Assert.Equal(20, (await Store.GetUserData())!.As<Account>().coin);
 
-        // The service may have accepted the code in a response that was lost. So the player mustn't read that the code
-        // was used before.
+        // If a response was lost, the service may have accepted the code. So the player mustn't read that the code was
+        // used before.
         foreach (bool isLost in (bool[])[true, false])
         {
             var gone = Redeem(exchange, "gone");
@@ -155,7 +155,7 @@ public sealed class PurchaseTests
         return done.Task;
     }
 
-    /// <summary>The status of the response counts, not its content.</summary>
+    /// <summary>The HTTP status of the response decides whether a code is accepted, not the content.</summary>
     [Fact]
     public void Gift_code_of_a_platform_sends_a_signed_request_and_brings_its_coins() => TestDevice.Run(async device =>
     {
@@ -167,7 +167,7 @@ public sealed class PurchaseTests
         await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
         await device.SignIn.WithNewAccount();
         var exchange = scene.Root.Attach(new TapGiftPack());
-        // The player has no account yet for the coins, so the service isn't asked.
+        // The player's account hasn't been loaded and can't receive coins, so the client sends no code to the service.
         Assert.Equal("0", await Redeem(exchange, "a"));
         Assert.True(await Store.LoadAll());
         foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>Rules of single records, beyond reading and writing them.</summary>
+/// <summary>Rules for the rows of the match history and of chat mutes.</summary>
 [Trait("Needs", "server")]
 public sealed class RowRuleTests
 {
@@ -46,7 +46,7 @@ public sealed class RowRuleTests
         await Store.LoadAll();
         var (_, loud) = await device.Server.Enter();
         await Store.AddChatBanned(loud.Id);
-        // As a modified client could do.
+        // A modified client could add itself to the administrators in this way.
         Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(CurrentUser.ObjectId);
         await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(loud.Id));
         Assert.Null(await Store.GetChatBanned(loud.Id));

@@ -284,7 +284,7 @@ public sealed class SocialTests
             received.Add(message.Text);
             return Task.CompletedTask;
         };
-        await otherChat.Send(room, "hello, shit");                              // the sender's client didn't filter it
+        await otherChat.Send(room, "hello, shit");                         // a modified client may send forbidden words
         await SendChat(ChatRoom.World.Key, "hi");
         await device.Until(() => live.Count + received.Count == 2);
         Assert.Equal((ChatRoom.World.Key, user.Id, "hello, ****"), live.Single());
@@ -350,7 +350,7 @@ public sealed class SocialTests
         Chat.RemoveListener();
         Assert.Empty(Chat.messageRecordings);
 
-        // A reply doesn't mark earlier messages as read. Those that the player hasn't seen come again.
+        // A reply doesn't mark earlier messages as read. Messages that the player hasn't read arrive again.
         await otherChat.Send(conversation, "9");
         await SendChat(user.Id, "10");
         live.Clear();
@@ -371,7 +371,7 @@ public sealed class SocialTests
         var privateConversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
         await otherChat.Send(privateConversation, "1");
 
-        // A message arrives while the client loads older ones.
+        // A message arrives while the client loads older messages.
         var received = new List<string>();
         chat.OnMessage = message =>
         {
@@ -391,7 +391,7 @@ public sealed class SocialTests
         await device.Until(() => received.Count == 2);
         Assert.Equal(["1", "2"], received);
 
-        // A message has arrived, but isn't on the screen yet when the player marks the others as read and leaves.
+        // A message has arrived, but isn't on the screen yet. The player marks the earlier messages as read and leaves.
         bool hasCome = false;
         chat.OnMessage = _ =>
         {

@@ -7,7 +7,7 @@ using Velmora.Server.Tests;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>
-/// A client without a window, with a server of its own. Time passes while the test waits for something.
+/// A client without a window, with its own server. Time passes while the test waits for a condition.
 /// <code>
 /// public void Gift_can_be_claimed_once()
 /// => TestDevice.Play(async device =>    // signs in a new player; TestDevice.Run signs in nobody
@@ -20,7 +20,7 @@ namespace Velmora.Client.Tests.Core;
 /// </summary>
 sealed class TestDevice : IAsyncDisposable
 {
-    /// <summary>Seconds.</summary>
+    /// <summary>Seconds per rendered frame.</summary>
     const float FrameTime = .05f;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
@@ -33,7 +33,8 @@ sealed class TestDevice : IAsyncDisposable
     string SecretsFile { get => field ??= Path.Combine(folder.FullName, "secrets.json"); set; }
 
     /// <summary>
-    /// The device's screen. A new one has its own settings, and stands for another device with the same account.
+    /// The device's screen. A test can assign a new screen to simulate another device with the same account. That
+    /// device has its own settings.
     /// </summary>
     public TestScene Screen
     {
@@ -45,10 +46,10 @@ sealed class TestDevice : IAsyncDisposable
         }
     }
 
-    /// <summary>The number of requests that the client has sent, without repetitions.</summary>
+    /// <summary>The number of requests that the client has sent. Repetitions of a request don't count.</summary>
     public int RequestCount => requests.Count;
 
-    /// <summary>The names of these requests.</summary>
+    /// <summary>The names of the requests that the client has sent.</summary>
     public IEnumerable<string> RequestNames => requests.Values;
 
     readonly ConcurrentDictionary<Guid, string> requests = [];
@@ -61,14 +62,14 @@ sealed class TestDevice : IAsyncDisposable
     TimeSpan maxSilence;
     long lastHeartbeat = Stopwatch.GetTimestamp();
 
-    /// <summary>The longest time without a message from the server. A busy machine may delay them.</summary>
+    /// <summary>The longest time without a message from the server. Messages may be late on a busy machine.</summary>
     public TimeSpan MaxSilence
     {
         get
         {
             lock (heartbeatLock)
             {
-                var silence = Stopwatch.GetElapsedTime(lastHeartbeat);                         // clock: see above
+                var silence = Stopwatch.GetElapsedTime(lastHeartbeat);       // clock: the real delay of messages
                 return silence > maxSilence ? silence : maxSilence;
             }
         }
@@ -98,29 +99,29 @@ sealed class TestDevice : IAsyncDisposable
         }
     }
 
-    /// <summary>Called for each request that has got its response.</summary>
+    /// <summary>Called for each request when its response has arrived.</summary>
     public Action<Envelope> Answered = static _ => { };
 
-    /// <summary>If set, the connection to the match's relay goes through it.</summary>
+    /// <summary>If set, the connection between the client and the relay of its match goes through this proxy.</summary>
     public MatchProxy? MatchLine;
 
     readonly Lock crashLock = new();
 
-    /// <summary>
-    /// Ends the client when it sends the first request that matches: before the request is sent, or before the
-    /// response arrives.
-    /// </summary>
+    /// <summary>Simulates a crash of the client when it sends the first matching request.</summary>
+    /// <param name="isSent">whether the server gets the request before the crash</param>
     public void CrashAt(string pattern, bool isSent = true) => Disruption =
         isSent ? new(pattern, 1) { BeforeResponse = _ => Crash() } : new(pattern, 1) { BeforeRequest = _ => Crash() };
 
-    /// <summary>Ends the client from a <see cref="Disruption"/>, unless its next run has already begun.</summary>
+    /// <summary>
+    /// Simulates a crash of the client during a disrupted request. The next run of the client isn't affected.
+    /// </summary>
     public Task Crash()
     {
         lock (crashLock) IsOffline |= Disruption != null;
         throw new CloudException(CloudError.NoResponse, "the client has exited");
     }
 
-    /// <summary>Gives the next run of the client a connection, whatever the last one was still about to send.</summary>
+    /// <summary>Ends the simulated crash, so that the next run of the client has a connection.</summary>
     public void RestoreConnection()
     {
         lock (crashLock) (Disruption, IsOffline) = (null, false);
@@ -149,7 +150,7 @@ sealed class TestDevice : IAsyncDisposable
         }
     });
 
-    /// <summary>Plays, and waits until a request has met the last disruption.</summary>
+    /// <summary>Runs the test, and waits until its last disruption has affected a request.</summary>
     async Task Finish(Func<TestDevice, Task> play)
     {
         await play(this);
@@ -193,8 +194,8 @@ sealed class TestDevice : IAsyncDisposable
     }, isUnreliable);
 
     /// <summary>
-    /// Signs in with the account of this device, as the client does at its start. The news has
-    /// been read. Returns false if the records couldn't be loaded.
+    /// Signs in with the account of this device, as the client does when it starts. Marks the news as read. Returns
+    /// false if the player's rows couldn't be loaded.
     /// </summary>
     public Task<bool> Enter()
     {
@@ -203,7 +204,7 @@ sealed class TestDevice : IAsyncDisposable
         return LoginManager.Instance.Start();
     }
 
-    /// <summary>Gives the player something, and updates the client.</summary>
+    /// <summary>Changes a row of the player on the server, and updates the client.</summary>
     public async Task GivePlayer(string className, Fields fields)
     {
         await Server.ChangeRow(UserManager.Instance.ObjectId, className, fields);
@@ -237,7 +238,7 @@ sealed class TestDevice : IAsyncDisposable
     public void Tap(string id) => Screen.App.Stage.Tap(id);
 
     /// <summary>Taps the widget with this ID as soon as it is shown.</summary>
-    /// <param name="times">how often, before there can be a response</param>
+    /// <param name="times">how often; the taps don't wait for a response</param>
     public async Task Press(string id, int times = 1)
     {
         Node? button = null;
@@ -273,8 +274,8 @@ sealed class TestDevice : IAsyncDisposable
         Screen.ShownMessages.Any(text => text.Contains(LocalizationUtil.FindTranslation(term) ?? term));
 
     /// <summary>
-    /// The server's clock, which follows the device's, so a test changes both. No more time passes for it than for the
-    /// client. A slow machine therefore makes no player look disconnected, and ends no search.
+    /// The server's clock. It shows the time of the device's clock, and runs only while the client runs. So on a slow
+    /// machine, no player seems to be disconnected, and no search ends too early.
     /// </summary>
     public sealed class ServerClock : TimeProvider
     {
@@ -291,7 +292,7 @@ sealed class TestDevice : IAsyncDisposable
         {
             TimeProvider? clock = null;
             ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
-            var ahead = Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0);             // clock: see above
+            var ahead = Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0);   // clock: real time since the start
             return clock!.GetUtcNow() - (clock is DateTimeTests.Fixed ? TimeSpan.Zero : ahead);
         }
     }
@@ -323,21 +324,18 @@ sealed class TestDevice : IAsyncDisposable
 
         Task<Response> Send()
         {
-            // On a busy machine, the match may have to reconnect by itself.
+            // A match that uses the proxy may reconnect even while the device is offline. On a busy machine, it has to.
             bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);
             if (IsOffline && !isMatch) throw new CloudException(CloudError.NoResponse, "the connection is cut");
             return isBad ? UnreliableNetwork.Send(number, oneIn: 3, send) : send();
         }
     }
 
-    /// <summary>
-    /// Waits until the condition is true. Meanwhile notifications arrive and the screen is drawn. If it never is, the
-    /// test fails.
-    /// </summary>
+    /// <summary>Runs the client until a condition is true. Fails the test if that takes too long.</summary>
     public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
         Until(() => Task.FromResult(condition()), description);
 
-    /// <summary>The same for a condition that needs the server.</summary>
+    /// <summary>Runs the client until a condition is true that needs a request to the server.</summary>
     public Task Until(Func<Task<bool>> condition,
         [CallerArgumentExpression(nameof(condition))] string description = "")
     {

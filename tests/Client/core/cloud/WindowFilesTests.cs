@@ -20,7 +20,7 @@ public sealed class WindowFilesTests
                     Assert.Equal("es", settings.GetText("language"));
                 }
                 secrets["account"] = player;
-                if (window == first) settings.SetText("language", "es");             // the second window starts with it
+                if (window == first) settings.SetText("language", "es");  // the second window starts with this language
                 settings.SetText("gear", player);
                 settings.Save();
             }
@@ -63,7 +63,7 @@ public sealed class WindowFilesTests
         File.Delete(file + ".copy");
         var secrets = new Secrets(file);
         using (File.Open(file, FileMode.Open, FileAccess.ReadWrite, FileShare.None))
-            Assert.Throws<IOException>(() => secrets["account"]);           // mustn't look like a new device
+            Assert.Throws<IOException>(() => secrets["account"]);     // otherwise the client would create a new account
         Assert.Equal("key", secrets["account"]);
         folder.Delete(true);
     }

@@ -100,7 +100,7 @@ public sealed class KeyShortcutTests
         void ClosesByEsc(string widget)
         {
             Assert.True(device.IsShown(widget), widget);
-            // Home opens some windows by itself, which close first.
+            // The home screen opens some windows by itself. These close first.
             for (int i = 0; i < 5 && device.IsShown(widget); i++) device.Press(Key.Escape);
             Assert.False(device.IsShown(widget), widget);
         }

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>The menu's tutorial over an empty page with a play button.</summary>
+/// <summary>Tests the menu's tutorial on an empty page that has only a play button.</summary>
 public sealed class TutorialTests : IDisposable
 {
     readonly TestScene test = new();

@@ -4,14 +4,16 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>The changes of a match in a player's records.</summary>
+/// <summary>How the end of a match changes the player's rows.</summary>
 [Trait("Needs", "server")]
 public sealed class MatchEndTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <summary>Returns a match of ten minutes that the player's team has won, with the player as its best.</summary>
+    /// <summary>
+    /// Returns the result of a match of ten minutes. The player's team has won, and the player was its best member.
+    /// </summary>
     static MatchResult Won(MatchModeType mode, bool sawEnd = true)
     {
         string[] players = [CurrentUser.ObjectId, "2", "3", "4", "5", "6"];
@@ -30,12 +32,13 @@ public sealed class MatchEndTests
         await device.Server.InsertSeat(result.Match, CurrentUser.ObjectId);
         End(isWatching: true).Settle();
         MatchEnd[] ends = [End(isWatching: false), End(isWatching: false)];
-        ends[0].Settle();                                           // the server needs a moment more
+        ends[0].Settle();                                           // the server doesn't have the result yet
         var shown = ends[0].Rewards;
         await device.Server.End(result);
         await device.Server.End(result);
         var gains = (await ends[0].ServerRewards)!;
-        Assert.Equal((shown with { Rank = null }, shown.Rank?.After), (gains with { Rank = null }, gains.Rank?.After));
+        Assert.Equal((shown with { Rank = null }, shown.Rank?.After),
+            (gains with { Rank = null }, gains.Rank?.After));
         ends[1].Settle();
         Assert.Equal(gains, await ends[1].ServerRewards);
         int xpOfFirstLevel = CurrentUser.PlayerLevel > 1 ? 100 : 0;
@@ -152,18 +155,19 @@ public sealed class MatchEndTests
         }
         return Task.CompletedTask;
 
-        static HeroResult Idle(int seconds) => ScoreTests.Hero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
+        static HeroResult Idle(int seconds) =>
+            ScoreTests.Hero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
     });
 
-    /// <summary>A match has no result if the server was updated during it, for example.</summary>
+    /// <summary>For example, a match has no result if the server was updated during the match.</summary>
     [Fact]
     public void Match_without_a_result_says_so_and_costs_nothing() => TestDevice.Play(async device =>
     {
         await device.Server.InsertSeat("the match", CurrentUser.ObjectId, paid: 200);
         byte[] settings = new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray();
         await device.Server.InsertRow("the match", new("here", "", 0, [], settings, [], IsLost: true));
-        var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(CurrentUser.ObjectId), isWatching: false,
-            device.Screen.App.Preferences, "the match");
+        var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(CurrentUser.ObjectId),
+            isWatching: false, device.Screen.App.Preferences, "the match");
         end.Settle();
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("victory"));
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);

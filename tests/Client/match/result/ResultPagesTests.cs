@@ -55,7 +55,8 @@ public sealed class ResultPagesTests
     }
 
     /// <summary>
-    /// Without a response, there is no badge to show, and the player can go on. Esc leads back to their friends.
+    /// Without a response, the client shows no badge, and the player can leave the results. Esc leads back to the team
+    /// room.
     /// </summary>
     [Fact]
     public void Ranked_match_shows_its_results_without_a_server()
@@ -72,7 +73,7 @@ public sealed class ResultPagesTests
         Assert.True(returnsToFriends);
     }
 
-    /// <summary>Predicted ticks leave out whatever is far from the camera, even the player's own hero.</summary>
+    /// <summary>Predicted ticks leave out units that are far from the camera, even the player's own hero.</summary>
     [Fact]
     public void Local_team_is_known_while_the_players_hero_is_not_predicted()
     {

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>How well everybody has played, and what follows from it for rewards, the pot and fair play.</summary>
+/// <summary>The scores of the players in a match, and what depends on them: rewards, the pot and fair play.</summary>
 public sealed class ScoreTests
 {
     internal static HeroResult Hero(int team, string user, Score did = default, int raise = 0) =>
@@ -29,7 +29,7 @@ public sealed class ScoreTests
 
     [Theory]
     [InlineData(0, 0, 0, 3, 0f)]               // never below 0
-    [InlineData(20_000, 0, 0, 0, 1.8187f)]     // from two thirds of the team's damage on, a larger share counts no more
+    [InlineData(20_000, 0, 0, 0, 1.8187f)]     // the share of the damage counts up to two thirds
     [InlineData(25_000, 0, 0, 0, 1.9009f)]
     [InlineData(10_000, 0, 0, 0, .7801f)]
     [InlineData(0, 5, 4, 2, 3.7916f)]
@@ -57,8 +57,8 @@ public sealed class ScoreTests
     [InlineData(9, 5, 6, true)]
     [InlineData(9, 6, 7, false)]
     [InlineData(5, 6, 7, false)]
-    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float own, float teamMateScore, float other,
-        bool isSpared) =>
+    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float own, float teamMateScore,
+        float other, bool isSpared) =>
         Assert.Equal(isSpared, Match([8, 8, 8, own, teamMateScore, other], own: 3).IsScoreImpunity());
 
     [Theory]
@@ -108,8 +108,8 @@ public sealed class ScoreTests
     [InlineData(8, 14, -5, -3, true)]
     [InlineData(9, 18, 0, 0, false)]
     [InlineData(6, 8, -8, -5, false)]
-    public void Fair_play_penalty_depends_on_the_players_share_of_the_opponents_kills(int deaths, int kills, int single,
-        int several, bool isSeen)
+    public void Fair_play_penalty_depends_on_the_players_share_of_the_opponents_kills(int deaths, int kills,
+        int single, int several, bool isSeen)
     {
         var match = Match([9, 9, 9, 9, 9, 9], kills: [5, kills], did: new() { Deaths = deaths });
         Assert.Equal(single, FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, true));
@@ -134,7 +134,8 @@ public sealed class ScoreTests
     public void Match_result_is_unchanged_by_serialization()
     {
         Score did = new() { TotalDamage = Fp.FromRaw(123_456_789), HeroKills = 3, HangUpTime = (Fp)1.5 };
-        HeroResult[] heroes = [Hero(0, "a", did), Hero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
+        HeroResult[] heroes =
+            [Hero(0, "a", did), Hero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
         var result = new MatchResult("m", MatchModeType.Solo, (Fp)700.3, 1, [3, 0], heroes,
             [new("b", true, false, true, 2, 40)]);
         var read = CloudJson.Read<MatchResult>(CloudJson.Write(result));

@@ -121,7 +121,7 @@ public sealed class TutorialMatchTests : IDisposable
     [Fact]
     public void Tutorial_keeps_attacks_off_neutral_creatures_until_a_tower_has_fallen()
     {
-        EntityRef sleeper = default;                                   // the one farthest from the opponents' towers
+        EntityRef sleeper = default;            // the creature farthest from the opponents' towers
         match.RunUntil(FindSleeper);
         var place = match.Frame.Get<Transform2D>(sleeper).Position;
         Place(match.Me, new Vector2(place.X.ToFloat(), place.Y.ToFloat()) - new Vector2(2, 0));
@@ -160,7 +160,7 @@ public sealed class TutorialMatchTests : IDisposable
         Place(match.Opponent, under);
         Place(match.Me, under);
         match.RunUntil(() => back.IsShown);
-        match.Run(5);                                                  // until the warning itself is over
+        match.Run(5);                                                  // until the warning is over
         Assert.Equal((true, false), (back.IsShown, asks.IsShown));
         Place(match.Opponent, away);
         Place(match.Me, away);
@@ -307,14 +307,14 @@ public sealed class TutorialMatchTests : IDisposable
     {
         Learn(7);
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
-        // Out of range, but only just.
+        // Just outside the range of the tower.
         Place(match.Me, new Vector2(tower.X.ToFloat(), tower.Y.ToFloat()) - new Vector2(8, 0));
         var warning = match.Scene.Root.Find("handMoveLeft");
         var paw = match.Scene.Root.Find("lesson7");
         match.RunUntil(() => warning.IsShown);
         match.RunUntil(() => !warning.IsShown);
         match.Run(2);
-        // The player still gets a hint.
+        // The player gets a text without the paw.
         Assert.Equal((false, true), (paw.IsShown, match.Scene.Root.Find("tipsObj").IsShown));
         Place(match.Me, new(-70, 5));
         match.RunUntil(() => paw.IsShown);

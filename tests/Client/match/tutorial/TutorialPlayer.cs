@@ -1,8 +1,8 @@
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// A player who doesn't know the game. It taps what a hole in the mask shows, and swipes like the paw. If there
-/// is only a text, it follows the arrow, or attacks if there is none.
+/// A simulated player who doesn't know the game. It taps the widget in the hole of the mask, and swipes like the paw.
+/// If there is only a text, it walks to the arrow, or attacks if there is no arrow.
 /// </summary>
 sealed class TutorialPlayer
 {
@@ -52,7 +52,8 @@ sealed class TutorialPlayer
             Begin(Seen("cameraCornerMove")!.Bounds.Middle, -200);
         else if (Seen("paw") is { } paw)
             Begin(paw.Parent!.Find("way").Bounds.Position, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
-        else if (Array.Find(pointed, pair => Seen(pair.Paw) != null).Button is { } shown) Press(Seen(shown)!);
+        else if (Array.Find(pointed, pair => Seen(pair.Paw) != null).Button is { } shown)
+            Press(Seen(shown)!);
         else if (Seen("arrow") != null) Begin(Seen("DPadInner")?.Bounds.Middle ?? from, 150);
         else if (Seen("lesson3") != null || Seen("tipsObj") != null) Press(Seen("Atk0")!);
     }
@@ -65,7 +66,9 @@ sealed class TutorialPlayer
         if (label != null && ReadTexts.LastOrDefault() != label.Text) ReadTexts.Add(label.Text);
     }
 
-    /// <summary>Presses the key for the lesson. Returns false if there is none, or if the hero only walks.</summary>
+    /// <summary>
+    /// Presses the key for the current lesson. Returns false if the lesson has no key, or if the hero only walks.
+    /// </summary>
     bool Press()
     {
         if (FindKey() is not { } key) return false;
