@@ -5,9 +5,10 @@ using Microsoft.CodeAnalysis.CSharp.Syntax;
 namespace Velmora.Generator;
 
 /// <summary>
-/// Generates the code that follows from the attributes. Records get a table of their fields, from which
-/// everything else is derived. Unions get their shared memory and accessors, events the methods that raise them,
-/// and rules a call by name. Classes that cross the network get the method that writes and reads them.
+/// Generates code for the types that have the engine's attributes. Records get a table of their fields, from which
+/// saving, hashing and all else is derived. Unions get their shared memory and accessors. Events get methods that raise
+/// them. Rules get a method that calls them by name. Classes that cross the network get a method that writes and reads
+/// them.
 /// </summary>
 [Generator]
 public sealed class RecordGenerator : IIncrementalGenerator
@@ -134,8 +135,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     }
 
     /// <summary>
-    /// Returns the members that no method mentions. If a union has a rule for one of
-    /// its members, it needs one for each. Other unions only hold values.
+    /// Returns the members for which a union has no rule, because none of its methods mentions them. If the
+    /// union has no rules at all, it only holds values, and nothing is returned.
     /// </summary>
     static IEnumerable<IPropertySymbol> WithoutRule(INamedTypeSymbol type, IPropertySymbol[] members)
     {
@@ -204,10 +205,12 @@ public sealed class RecordGenerator : IIncrementalGenerator
         return "Shapes.Of<" + full + ">()";
     }
 
+    /// <summary>Returns a type's name with its namespace.</summary>
     static string Full(ITypeSymbol type) => type.ToDisplayString(SymbolDisplayFormat.FullyQualifiedFormat);
 
     static string Escape(string name) => name == "params" || name == "event" ? "@" + name : name;
 
+    /// <summary>Returns the name of the parameter for a field.</summary>
     static string Lower(string name)
     {
         string lower = char.ToLowerInvariant(name[0]) + name.Substring(1);

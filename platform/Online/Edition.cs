@@ -54,13 +54,16 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
         RespectRequiredConstructorParameters = true
     };
 
-    /// <summary>Accepts incomplete files, because operators write only what differs.</summary>
-    static readonly JsonSerializerOptions part = new(JsonOptions) { RespectRequiredConstructorParameters = false };
+    /// <summary>Accepts incomplete files, because operators write only the settings that they change.</summary>
+    static readonly JsonSerializerOptions part =
+        new(JsonOptions) { RespectRequiredConstructorParameters = false };
 
     static readonly string[] names =
         [.. typeof(Edition).GetConstructors()[0].GetParameters().Select(static field => field.Name!)];
 
-    /// <summary>Reads the edition that came with the game and replaces what is set on this machine.</summary>
+    /// <summary>
+    /// Reads the edition that came with the game. Settings in this machine's own file replace those of the game.
+    /// </summary>
     public static Edition Read(string data)
     {
         const string File = "edition.json";
@@ -69,7 +72,9 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
         return all.Deserialize<Edition>(JsonOptions)!;
     }
 
-    /// <summary>Replaces what the other object names, in groups too, and keeps the rest.</summary>
+    /// <summary>
+    /// Replaces the settings that the second object contains, also inside groups, and keeps all others.
+    /// </summary>
     static void Replace(JsonObject all, JsonObject changes)
     {
         foreach (var (name, value) in changes)
@@ -109,19 +114,20 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
 }
 
 /// <summary>The game's registration with the store platform.</summary>
-/// <param name="ClientId">The game's ID there.</param>
+/// <param name="ClientId">The game's ID on the platform.</param>
 /// <param name="ClientToken">A secret that only the build contains.</param>
 /// <param name="Address">The platform's service.</param>
 public sealed record StorePlatformSettings(string ClientId, string ClientToken, string Address);
 
 /// <summary>The game's registration with a publisher that manages its own users.</summary>
-/// <param name="Host">The publisher's service, which verifies users; empty: the game's own server does.</param>
-/// <param name="AppId">The game's ID there.</param>
+/// <param name="Host">The publisher's service, which verifies users; empty: the game's own server verifies
+/// them.</param>
+/// <param name="AppId">The game's ID at the publisher.</param>
 /// <param name="AppKey">A secret that signs requests and is never sent.</param>
 public sealed record OruChannel(string Host, int AppId, string AppKey);
 
 /// <summary>The service that redeems gift codes.</summary>
 /// <param name="Address">The service's host; empty: the game's own server.</param>
-/// <param name="ClientId">The game's name there.</param>
+/// <param name="ClientId">The game's name in the service.</param>
 /// <param name="Nonce">A word that each request contains and its signature covers.</param>
 public sealed record GiftCodeService(string Address, string ClientId, string Nonce);

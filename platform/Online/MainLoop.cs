@@ -15,11 +15,12 @@ public sealed class MainLoop : SynchronizationContext
     readonly AutoResetEvent arrived = new(false);
 
     /// <summary>
-    /// Receives exceptions of continuations, so that the others still run. If it is null, as in tests, they are thrown.
+    /// Receives exceptions of continuations, so that the other continuations still run. If the handler is null, as in
+    /// tests, <see cref="Update"/> throws the exceptions.
     /// </summary>
     public static Action<Exception>? ExceptionHandler { get => current.Value; set => current.Value = value; }
 
-    /// <summary>Installs a loop on the current thread, or returns the one that is there.</summary>
+    /// <summary>Returns the loop of the current thread. Installs one if the thread has none.</summary>
     public static MainLoop Install()
     {
         if (Current is MainLoop loop) return loop;
@@ -39,7 +40,7 @@ public sealed class MainLoop : SynchronizationContext
 
     public override SynchronizationContext CreateCopy() => this;
 
-    /// <summary>Runs what is queued now. Calls that this adds wait for the next update.</summary>
+    /// <summary>Runs the queued calls. Calls that are queued during the update wait for the next one.</summary>
     public void Update()
     {
         for (int n = waiting.Count; n > 0 && waiting.TryDequeue(out var next); n--)
@@ -62,7 +63,7 @@ public sealed class MainLoop : SynchronizationContext
         try
         {
             var task = work();
-            // The continuation may run on another thread.
+            // The work may complete on another thread while this one waits, so completion must end the wait.
             _ = task.ContinueWith(_ => loop.arrived.Set(), TaskContinuationOptions.ExecuteSynchronously);
             while (!task.IsCompleted)
             {

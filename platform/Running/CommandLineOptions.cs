@@ -44,7 +44,7 @@ public sealed class CommandLineOptions
     }
 
     /// <param name="does">
-    /// The description for the help. Options without one are hidden, because only our own programs use them.
+    /// The description for the help. Options without a description are hidden, because only our own programs use them.
     /// </param>
     public string? Text(string name, string does = "")
     {

@@ -1,8 +1,8 @@
 namespace Velmora.Running;
 
 /// <summary>
-/// A running game. It flows with async calls, timers and threads, so several games can run in one process without
-/// sharing state.
+/// A running game. Async calls, timers and threads belong to the same game as the code that starts them. So several
+/// games can run in one process without sharing state.
 /// </summary>
 public sealed class GameInstance
 {
@@ -16,18 +16,18 @@ public sealed class GameInstance
     public static GameInstance Current => running.Value ?? only;
 
     /// <summary>
-    /// Starts another game for everything that the caller does from here on. Inside an async method it ends with that
-    /// method.
+    /// Starts another game. The code that the caller runs after this call belongs to it. If the caller is an async
+    /// method, this ends when the method returns.
     /// </summary>
     public static void StartNew() => running.Value = new();
 
-    /// <summary>Resets every <see cref="PerPlayer{T}"/>, because another player signs in.</summary>
+    /// <summary>Resets every <see cref="PerPlayer{T}"/>. Call it when another player signs in.</summary>
     public void ChangePlayer() => PlayerValues = new();
 }
 
 /// <summary>
-/// The values of one game, each at an index of its own. A plain array, because each rendered frame reads hundreds of
-/// them.
+/// The values of one game, each at its own index. They are in a plain array, because each rendered frame reads hundreds
+/// of them.
 /// </summary>
 sealed class ValueStore
 {
@@ -38,7 +38,7 @@ sealed class ValueStore
 
     public object? this[int place] => held is var all && place < all.Length ? all[place] : null;
 
-    /// <returns>The value that is stored now: another thread may have been faster.</returns>
+    /// <returns>The stored value: the given one, or the value that another thread has added before.</returns>
     public object GetOrAdd(int place, object first)
     {
         lock (this)
@@ -49,7 +49,7 @@ sealed class ValueStore
     }
 }
 
-/// <summary>A value for each running game, in place of a static field.</summary>
+/// <summary>A value for each running game. Use it instead of a static field.</summary>
 /// <param name="first">Creates the first value; null: the type's default.</param>
 public class PerGame<T>(Func<T>? first = null)
 {

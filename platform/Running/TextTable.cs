@@ -49,7 +49,7 @@ public sealed partial class TextTable
 
     static readonly NumberFormatInfo withComma = new() { NumberDecimalSeparator = "," };
 
-    /// <summary>Returns the text in the current language, or an empty one if it is missing.</summary>
+    /// <summary>Returns the text in the current language, or an empty text if there is none.</summary>
     public string Find(string term)
     {
         if (!texts.TryGetValue(term, out var translations)) return "";

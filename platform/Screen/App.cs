@@ -95,7 +95,7 @@ public sealed class App : IDisposable
     /// <summary>Opens a web page in the player's browser.</summary>
     public Action<string> OpenWebPage { get; set; } = static address =>
     {
-        // The same call would also open files and programs, and some addresses come from outside.
+        // Process.Start would also open files and programs, and not all addresses come from the game itself.
         if (WebPage(address) is not { } page) return;
         using var _ = Process.Start(new ProcessStartInfo(page.AbsoluteUri) { UseShellExecute = true });
     };

@@ -4,7 +4,7 @@ namespace Velmora.Screen;
 
 /// <summary>
 /// Keeps an exception inside the part of the game that caused it. Code that runs several parts catches
-/// their exceptions with <see cref="TryReport"/> as the filter, and goes on without the failed part.
+/// their exceptions with <see cref="TryReport"/> as the filter, and continues without the failed part.
 /// </summary>
 public static class ErrorReporter
 {
@@ -15,7 +15,8 @@ public static class ErrorReporter
     public static Action<string>? Report { get => report.Value; set => report.Value = value; }
 
     /// <summary>
-    /// Reports an exception and returns whether to catch it. One that occurs in every rendered frame is reported once.
+    /// Reports an exception and returns whether to catch it. If the same exception occurs again, for example in every
+    /// rendered frame, it isn't reported again.
     /// </summary>
     public static bool TryReport(object part, Exception exception)
     {

@@ -54,7 +54,8 @@ public static class AssetFill
             return whole;
         if (type == typeof(Fp) && data.IsNumber) return Fp.Parse(data.Text);
         if (type == typeof(float) && data.IsNumber) return float.Parse(data.Text, CultureInfo.InvariantCulture);
-        if (type == typeof(Vector2) && data.IsList && data.Items is [{ IsNumber: true } across, { IsNumber: true } up])
+        if (type == typeof(Vector2) && data.IsList
+            && data.Items is [{ IsNumber: true } across, { IsNumber: true } up])
             return new Vector2(float.Parse(across.Text, CultureInfo.InvariantCulture),
                 float.Parse(up.Text, CultureInfo.InvariantCulture));
         if (type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False)

@@ -35,7 +35,7 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
     public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(assets.Heap, list.Handle);
 
     /// <summary>
-    /// Copies all components of another prototype. Lists are shared, because nobody changes them in place.
+    /// Copies all components of another prototype. Both share their lists, because lists are never changed in place.
     /// </summary>
     public void StartFrom(EntityPrototype other)
     {

@@ -50,7 +50,8 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
         if (data[Base] is { } named && FindBase(named) is { } start)
         {
             if (!waiting.ContainsKey(start) && !start.IsFilled)
-                reader.ReportError(named, $"{start} is based on {prototype}, too; remove \"base\" from one of them");
+                reader.ReportError(named,
+                    $"{start} is based on {prototype}, too; remove \"base\" from one of them");
             Fill(start);
             prototype.StartFrom(start);
         }

@@ -12,7 +12,7 @@ public sealed class BotGraph : Asset
     /// </summary>
     public sealed class Transition
     {
-        /// <summary>Index of the new state; -1 returns to the state left last.</summary>
+        /// <summary>Index of the new state; -1 returns to the previous state.</summary>
         public required int To { get; init; }
         public int Event { get; init; } = -1;
         public Fp After { get; init; }

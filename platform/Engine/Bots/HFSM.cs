@@ -8,9 +8,9 @@ public partial struct HFSMAgent
 {
     public AssetRef<BotGraph> Graph;
     public int State;               // index of the innermost active state
-    public int Left;                // index of the state left last
+    public int Left;                // index of the previous state
     public int Tick;                // tick of the last update
-    public int Heard;               // events since the last update, one bit each
+    public int Heard;               // events that occurred since the last update, one bit each
     public Array10<int> Entered;    // ticks in which the active states were entered, outermost first
     public Array10<long> Blackboard;
 }
@@ -40,7 +40,7 @@ public static class HFSM
     {
         ref var agent = ref frame.Get<HFSMAgent>(entity);
         if (frame.Assets.Find(agent.Graph) is not { } graph) return;
-        // A bot that has missed a tick, because a player was in control, starts over.
+        // If the bot missed a tick, a player has controlled its hero. The bot then starts in its first state.
         if (agent.Tick != frame.Tick - 1)
         {
             agent.Heard = 0;
@@ -66,7 +66,8 @@ public static class HFSM
         return null;
     }
 
-    static bool IsOpen(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Transition transition, int entered)
+    static bool IsOpen(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Transition transition,
+        int entered)
     {
         if (transition.Event >= 0 && (agent.Heard >> transition.Event & 1) == 0) return false;
         Fp after = transition.AfterKey >= 0 ? (int)agent.Blackboard[transition.AfterKey] : transition.After;
@@ -77,7 +78,7 @@ public static class HFSM
     }
 
     /// <summary>
-    /// Enters a state together with the inactive states around it, and then the inner states that they start with.
+    /// Enters a state and the inactive states that contain it, and then the state's initial inner states.
     /// </summary>
     static void ChangeState(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target)
     {

@@ -2,7 +2,9 @@ namespace Velmora.Engine;
 
 public sealed partial class Frame
 {
-    /// <summary>The visible area. Predicted ticks skip the entities outside of it. Radius 0 disables this.</summary>
+    /// <summary>
+    /// The visible area. Predicted ticks skip the entities outside of it; with radius 0, they skip none.
+    /// </summary>
     public (FpVec2 Middle, Fp Radius) PredictionArea { get; set; }
 }
 

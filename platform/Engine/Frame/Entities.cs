@@ -45,13 +45,12 @@ public sealed unsafe partial class Frame
     }
 
     /// <summary>
-    /// Removes an entity at once. Its components stay readable until the tick ends, so a rule may still hold a
-    /// reference to one.
+    /// Removes an entity at once. References to its components stay valid until the tick ends.
     /// </summary>
     public void Destroy(EntityRef entity)
     {
         int index = entity.Index;
-        if (!Exists(entity) || head->Resting.Has(index)) return;   // a handler below may destroy the same entity again
+        if (!Exists(entity) || head->Resting.Has(index)) return;   // a signal handler may destroy it, too
         head->Resting.Set(index);
         foreach (var kind in layout.Kinds)
             if (Pool(kind)->Has.Has(index)) kind.RaiseRemoved(this, entity, FindRaw(kind, index));
@@ -92,8 +91,8 @@ public sealed unsafe partial class Frame
     }
 
     /// <summary>
-    /// Adds a zeroed component without sending a signal. <see cref="RaiseAdded"/> sends the signals when all components
-    /// are there.
+    /// Adds a zeroed component without sending a signal. When the entity has all its components, call
+    /// <see cref="RaiseAdded"/> to send the signals.
     /// </summary>
     internal byte* Place(ComponentKind kind, EntityRef entity)
     {
@@ -152,7 +151,8 @@ public sealed unsafe partial class Frame
     [MethodImpl(MethodImplOptions.AggressiveInlining)]
     PoolHead* Pool<T>() where T : unmanaged => (PoolHead*)(block + TypedComponentKind<T>.Offset);
 
-    byte* Component(ComponentKind kind, int place) => block + kind.At + sizeof(PoolHead) + (long)place * kind.Size;
+    byte* Component(ComponentKind kind, int place) =>
+        block + kind.At + sizeof(PoolHead) + (long)place * kind.Size;
 
     static void Missing(EntityRef entity, Type kind) =>
         throw new InvalidOperationException($"{entity} has no {kind.Name}");

@@ -104,7 +104,7 @@ public sealed unsafe class EventDelivery
         spare.Push(before);
     }
 
-    // Repeated events mostly come in the same order, so the search starts after the last match.
+    // Repeated events mostly come in the same order, so the search starts after the event that was found last.
     static bool MarkRaisedAgain(DeliveredTick tick, int id, int hash, ref int cursor)
     {
         for (int n = 0, count = tick.Events.Count; n < count; n++)
@@ -125,7 +125,8 @@ public sealed unsafe class EventDelivery
             tick = spare.Count > 0 ? spare.Pop() : new();
             shown[number] = tick;
         }
-        if (tick.Used + whole.Length > tick.Data.Length) Array.Resize(ref tick.Data, (tick.Used + whole.Length) * 2);
+        if (tick.Used + whole.Length > tick.Data.Length)
+            Array.Resize(ref tick.Data, (tick.Used + whole.Length) * 2);
         whole.CopyTo(tick.Data.AsSpan(tick.Used));
         tick.Events.Add((id, hash, tick.Used));
         tick.RaisedAgain.Add(true);
@@ -148,8 +149,8 @@ public sealed unsafe class EventDelivery
     }
 
     /// <summary>
-    /// Drops the undelivered events, because the client has fast-forwarded past them. Lasting events are kept: a player
-    /// must not wait for the end of a match that is already over.
+    /// Drops the undelivered events when the client has fast-forwarded past them. Lasting events, such as the end of
+    /// the match, are kept.
     /// </summary>
     internal void DropPending()
     {
@@ -165,7 +166,7 @@ public sealed unsafe class EventDelivery
         waitingBytes = kept;
     }
 
-    /// <summary>Calls the handlers on the caller's thread. To be called when all ticks of an update have run.</summary>
+    /// <summary>Calls the handlers on the caller's thread. Call this when all ticks of an update have run.</summary>
     internal void Deliver()
     {
         for (int at = 0; at < waitingBytes;)

@@ -5,10 +5,10 @@ public interface IFrameEvent
 {
     static abstract int Id { get; }
 
-    /// <summary>Raised in verified ticks only, so it is never taken back.</summary>
+    /// <summary>Whether the event is raised in verified ticks only, so it is never cancelled.</summary>
     static abstract bool IsSynced { get; }
 
-    /// <summary>Delivered even if the client fast-forwards past its tick.</summary>
+    /// <summary>Whether the event is delivered even if the client fast-forwards past its tick.</summary>
     static abstract bool Lasts { get; }
 }
 

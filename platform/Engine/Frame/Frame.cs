@@ -39,7 +39,8 @@ public sealed unsafe partial class Frame : IDisposable
     }
 
     /// <summary>
-    /// Clears the headers only. The rest is cleared when it comes into use, because untouched pages take no memory.
+    /// Clears the headers only. Other parts are cleared when they are first used, because untouched pages take no
+    /// memory.
     /// </summary>
     void ClearHeads()
     {
@@ -106,7 +107,7 @@ public sealed unsafe partial class Frame : IDisposable
     // ---- players
 
     /// <summary>
-    /// Returns a player's newest record. Records are part of the state and must not be changed in place: set a changed
+    /// Returns a player's newest record. Records are part of the state. Don't change them in place, but set a changed
     /// copy.
     /// </summary>
     public IWire? GetRecord(int slot) => records[slot];
@@ -121,8 +122,8 @@ public sealed unsafe partial class Frame : IDisposable
     public int GetPlayerInputFlags(int slot) => flags[slot];
 
     /// <summary>
-    /// The slots that this client controls. They may only affect which events it gets: anything else would differ
-    /// between clients.
+    /// The slots that this client controls. Rules may use them only to choose events for this client. Any other use
+    /// would make the clients' frames differ.
     /// </summary>
     public IReadOnlyList<int> LocalSlots { get; internal set; } = [];
 
@@ -156,7 +157,7 @@ public sealed unsafe partial class Frame : IDisposable
         }
     }
 
-    // The same exception occurs on all clients, so the match can go on.
+    // The same exception occurs on all clients, so the match can continue.
     internal void LogSystemError(object system, Exception exception) =>
         Log.Error($"{system.GetType().Name} failed in tick {Tick}: {exception}", same: $"{exception}");
 
@@ -189,8 +190,7 @@ public sealed unsafe partial class Frame : IDisposable
             replaced[slot] = records[slot];
             Rules.SetInput(this, slot, given.Input);
         }
-        // One slot after the other: a record that the rules will reject must not affect their decision about another
-        // one.
+        // The rules check each record before the next one is set, so a rejected record can't affect the next check.
         for (int slot = 0; slot < head->PlayerCount; slot++)
         {
             if (input.Slots[slot].Record is not { } record) continue;
@@ -224,7 +224,7 @@ public sealed unsafe partial class Frame : IDisposable
     // ---- copies
 
     /// <summary>Copies the state of another frame of the same match.</summary>
-    [MethodImpl(MethodImplOptions.AggressiveOptimization)]       // tiered compilation would end with slower code
+    [MethodImpl(MethodImplOptions.AggressiveOptimization)]       // tiered compilation produces slower code here
     public void CopyFrom(Frame other)
     {
         IsVerified = other.IsVerified;

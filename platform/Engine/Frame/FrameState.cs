@@ -6,7 +6,8 @@ public sealed unsafe partial class Frame
     static readonly System.Runtime.CompilerServices.ConditionalWeakTable<IWire, byte[]> written = [];
 
     // Records are never changed in place, so each is serialized only once.
-    static ReadOnlySpan<byte> Bytes(IWire? record) => record == null ? [] : written.GetValue(record, BitStream.Write);
+    static ReadOnlySpan<byte> Bytes(IWire? record) =>
+        record == null ? [] : written.GetValue(record, BitStream.Write);
 
     static readonly Shape ContactsShape = Shape.List<int>(Shape.Of<int>());
 
@@ -98,7 +99,8 @@ public sealed unsafe partial class Frame
             var mine = new EntityRef(i, VersionOf(i));
             var its = new EntityRef(i, other.VersionOf(i));
             if (mine != its || Exists(mine) != other.Exists(its))
-                return $"entity {i}: {(Exists(mine) ? mine : default)} / {(other.Exists(its) ? its : default)}";
+                return $"entity {i}: {(Exists(mine) ? mine : default)}"
+                    + $" / {(other.Exists(its) ? its : default)}";
             if (!Exists(mine)) continue;
             foreach (var kind in layout.Kinds)
             {

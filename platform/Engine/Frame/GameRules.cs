@@ -23,7 +23,7 @@ public abstract class GameRules
 
     internal Type[] CommandTypes => field ??= [.. Commands.Select(make => make().GetType())];
 
-    /// <summary>Stores a player's input for the tick. The game decides what its 16 bytes mean.</summary>
+    /// <summary>Stores a player's input for the tick. The game decides what the 16 bytes mean.</summary>
     public abstract void SetInput(Frame frame, int slot, UInt128 input);
 
     /// <summary>Creates temporary lists for the rules. They are not part of the state.</summary>

@@ -4,28 +4,32 @@ using System.Runtime.InteropServices;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Allocates lists inside one block of memory, so that copying the block copies them all. Each list has a 32-bit
-/// handle. Elements never move: a full list gets another block, as large as all its previous ones, so rules can add to
-/// a list while they hold a reference to an element. Freed lists are empty, but keep their memory until <see
-/// cref="EndTick"/>.
+/// Allocates lists in one continuous part of memory, so a single copy contains all of them. Each list has a 32-bit
+/// handle. Elements never move, so rules can add to a list while they hold a reference to an element: a full list gets
+/// another block, as large as all its previous blocks. Freed lists are empty, but keep their memory until
+/// <see cref="EndTick"/>.
 /// </summary>
 public readonly unsafe struct Heap
 {
     const int Classes = 96, Unit = 16, EndOfChain = -1;
 
-#pragma warning disable CS0649 // the field Nothing is never assigned, because it stays an empty list
+#pragma warning disable CS0649 // the first field is never assigned, because it stays an empty list
     struct Head
     {
         public ListHead Nothing;              // handle 0 is an empty list
-        public int Top, Size, Retired;        // first unused byte, end of the memory, chain of lists freed in this tick
+        public int Top, Size;                 // first unused byte, end of the memory
+        public int Retired;                   // first of the lists freed in this tick, which are linked
         public fixed int Free[Classes];       // free blocks of each size class, linked inside the blocks themselves
     }
 #pragma warning restore CS0649
 
     internal struct ListHead
     {
-        public int Count, Capacity, First, ElementSize;
-        public int Block, More, Retired, Pad; // first block of elements, the next one, the next freed list
+        public int Count, Capacity;
+        public int First;                     // capacity of the first block of elements
+        public int ElementSize;
+        public int Block, More;               // first and second block of elements; each links to the next
+        public int Retired, Pad;              // next freed list
     }
 
     readonly Head* head;
@@ -36,7 +40,9 @@ public readonly unsafe struct Heap
 
     public bool IsNone => head == null;
 
-    /// <summary>Bytes in use from the start of the memory. A copy of the heap needs no more than these.</summary>
+    /// <summary>
+    /// Number of bytes in use, counted from the start of the memory. Copying the heap copies only these.
+    /// </summary>
     public int Used => head->Top;
 
     /// <summary>Creates a heap in memory that belongs to the caller.</summary>

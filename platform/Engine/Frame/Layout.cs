@@ -9,7 +9,8 @@ sealed unsafe class Layout
     const int Size = 16 << 20;   // reserved address space: untouched pages take no memory
 
     /// <summary>
-    /// The first layout sets the offsets of the component types, and several matches may start at the same time.
+    /// Locked while a layout sets the offsets of the component types, because several matches may start at the same
+    /// time.
     /// </summary>
     static readonly Lock placing = new();
 
@@ -42,26 +43,26 @@ sealed unsafe class Layout
 }
 
 /// <summary>
-/// Header of the pool for one kind of component. A component never moves. New ones take the lowest free place.
+/// Header of the pool for one kind of component. Components never move. A new component takes the lowest free place.
 /// </summary>
 unsafe struct PoolHead
 {
-    public EntityBits Has;                                // by entity index
-    public EntityBits Taken, Resting;                     // by place
+    public EntityBits Has;                          // entities that have the component
+    public EntityBits Taken, Resting;               // places in use, and places freed in this tick
     public int Top, Pad;                            // index after the last place in use
-    public fixed short Places[Frame.MaxEntities];   // by entity index: its place + 1, 0 = none
+    public fixed short Places[Frame.MaxEntities];   // by entity index: place of the component + 1; 0 = none
 }
 
 unsafe struct FrameHead
 {
     public int Tick, PlayerCount;
-    public int Top, MaxTop;                        // index after the last entity: now, and the maximum so far
+    public int Top, MaxTop;         // index after the last entity, and the highest value that it has had
     public Fp DeltaTime;
     public FrameRandom Random;
     public ulong Systems;           // enabled systems, one bit each
     public ulong Dropped;           // kinds of component that were removed in this tick, one bit each
     public ulong Regions;           // regions of the navigation mesh that differ from their initial state, one bit each
     public ListOf<int> Contacts;    // trigger contacts of the last tick
-    public EntityBits Alive, Resting;
+    public EntityBits Alive, Resting;   // existing entities, and those removed in this tick
     public fixed int Version[Frame.MaxEntities];
 }

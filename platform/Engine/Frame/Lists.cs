@@ -8,7 +8,9 @@ public readonly record struct ListOf<T>(int Handle) where T : unmanaged
     public bool IsNone => Handle == 0;
 }
 
-/// <summary>The handle of a dictionary on the frame's heap, in insertion order; 0 = none.</summary>
+/// <summary>
+/// The handle of a dictionary on the frame's heap; 0 = none. The dictionary keeps the order of insertion.
+/// </summary>
 public readonly record struct MapOf<TKey, TValue>(int Handle)
     where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
 {

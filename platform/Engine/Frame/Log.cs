@@ -48,7 +48,7 @@ public static class Log
         if (!IsForErrors) WriteOnce("warning: " + text, text);
     }
 
-    /// <summary>Logs something that may be useful later. It goes to the subscribers, not to the console.</summary>
+    /// <summary>Sends a line to the subscribers, but not to the console.</summary>
     public static void Message(string text) => Notify(LogKind.Message, text);
 
     /// <summary>

@@ -1,8 +1,9 @@
 namespace Velmora.Engine;
 
-/// <summary>One player's part of a tick, as it crosses the network.</summary>
+/// <summary>One player's input in a tick, as it is sent over the network.</summary>
 public struct SlotTick
 {
+    /// <summary>Flag of a slot whose player doesn't send any input.</summary>
     public const byte NotPresent = 2;
 
     public UInt128 Input;
@@ -12,7 +13,7 @@ public struct SlotTick
 }
 
 /// <summary>
-/// The complete input of a tick, for all slots. The relay that closes the tick decides it for all clients.
+/// The complete input of a tick, for all slots. The relay decides the input when it closes the tick, for all clients.
 /// </summary>
 public sealed class TickInput
 {

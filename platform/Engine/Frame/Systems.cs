@@ -6,10 +6,12 @@ namespace Velmora.Engine;
 public abstract class GameSystem
 {
     /// <summary>
-    /// Own is the bit of this system; Mask also has the bits of all groups
-    /// around it. The system runs while all of them are set in the frame.
+    /// The bits of this system and of all groups that contain it. The system runs while the frame has all of them set.
     /// </summary>
-    internal ulong Mask, Own;
+    internal ulong Mask;
+
+    /// <summary>The bit of this system.</summary>
+    internal ulong Own;
 
     public virtual void OnInit(Frame frame) { }
 
@@ -65,7 +67,7 @@ sealed class SystemList
         Roots = roots;
         foreach (var system in roots) Add(system, 0);
         if (All.Count > 64) throw new InvalidOperationException("a match holds 64 systems at most");
-        // Prepared here, because doing it when a signal is first raised would cause a delay in the middle of a fight.
+        // The receivers are collected in advance, because that takes so long that a fight would visibly stutter.
         foreach (var signal in All.SelectMany(s => s.GetType().GetInterfaces()).Distinct())
         {
             GameSystem[] systems = [.. All.Where(signal.IsInstanceOfType)];
@@ -105,7 +107,7 @@ sealed class SystemList
 }
 
 /// <summary>
-/// Enumerates the enabled receivers of a signal. Each is checked when its turn comes, so an earlier one can disable it.
+/// Enumerates the enabled receivers of a signal. A receiver can disable the receivers after it.
 /// </summary>
 public readonly ref struct ReceiverQuery<T>(Frame frame, T[]? all) where T : class
 {

@@ -50,7 +50,7 @@ public static class FpMath
     }
 
     /// <summary>
-    /// Returns part / whole, which must lie between 0 and 1. Both may be as large as products of raw numbers.
+    /// Returns part / whole, which must lie between 0 and 1. Both arguments may be products of two raw numbers.
     /// </summary>
     internal static long Ratio(long part, long whole)
     {
@@ -73,8 +73,8 @@ public static class FpMath
     }
 
     /// <summary>
-    /// Returns the angle of a direction in radians, counter-clockwise from the right. It
-    /// is rounded up, so that a right angle is never less than 90 degrees.
+    /// Returns the angle of a direction in radians, counter-clockwise from the right. The
+    /// angle is rounded up, so that a right angle is never less than 90 degrees.
     /// </summary>
     internal static Fp Atan2(long y, long x)
     {

@@ -30,7 +30,7 @@ public record struct FpVec2
         {
             ulong size = (ulong)(Math.Abs(X.Raw) | Math.Abs(Y.Raw));
             if (size == 0) return default;
-            // Scaled to 30 bits first, so that short vectors keep their direction and long ones don't overflow.
+            // Scale the vector to 30 bits, so that a short vector keeps its direction and a long one doesn't overflow.
             int room = BitOperations.LeadingZeroCount(size) - 34;
             long x = room > 0 ? X.Raw << room : X.Raw >> -room;
             long y = room > 0 ? Y.Raw << room : Y.Raw >> -room;
@@ -51,7 +51,7 @@ public record struct FpVec2
     /// <summary>Positive if b lies counter-clockwise of a.</summary>
     public static Fp Cross(FpVec2 a, FpVec2 b) => new(FullCross(a, b) >> Fp.Bits);
 
-    // With all 32 fractional bits, so that rounding can't change the side of a line on which a point lies.
+    // The results keep all 32 fractional bits. Rounding could move a point to the other side of a line.
     internal static long FullDot(FpVec2 a, FpVec2 b) => a.X.Raw * b.X.Raw + a.Y.Raw * b.Y.Raw;
     internal static long FullCross(FpVec2 a, FpVec2 b) => a.X.Raw * b.Y.Raw - a.Y.Raw * b.X.Raw;
 

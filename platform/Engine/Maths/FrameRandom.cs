@@ -16,7 +16,7 @@ public struct FrameRandom(int seed)
         return z ^ z >> 31;
     }
 
-    // A range with at most one value draws nothing.
+    // If the range has only one value, no random number is drawn.
     long Next(long from, long to) =>
         to - from <= 1 ? from : from + (long)Math.BigMul(Next(), (ulong)(to - from), out _);
 

@@ -5,7 +5,7 @@ namespace Velmora.Engine;
 public partial struct NavMeshPathfinder
 {
     public bool IsActive;
-    public bool KnowsWay;       // Waypoint is still the right one
+    public bool KnowsWay;       // false: the next tick searches for the path and sets Waypoint
     public FpVec2 Target;       // where the rules sent the entity
     public FpVec2 Goal;         // the walkable point nearest to the target
     public FpVec2 Waypoint;     // the next corner of the path
@@ -37,8 +37,8 @@ public interface ISignalOnNavMeshMoveAgent
 }
 
 /// <summary>
-/// An agent has reached a corner of its path or, with <see cref="WaypointFlags.Target"/>, the
-/// end. It stops there unless a receiver clears <c>resetAgent</c>.
+/// An agent has reached a corner of its path. With <see cref="WaypointFlags.Target"/>, it is the end of the path, where
+/// the agent stops unless a receiver clears <c>resetAgent</c>.
 /// </summary>
 public interface ISignalOnNavMeshWaypointReached
 {

@@ -48,7 +48,7 @@ public sealed class NavMesh
 
     internal void MoveAgents()
     {
-        finder ??= new(frame.Map.Ways);     // created before the first agent moves, so that its tick allocates nothing
+        finder ??= new(frame.Map.Ways);     // created in the first tick, so that later ticks allocate nothing
         foreach (var entity in frame.With<Transform2D, NavMeshPathfinder>().Visible())
         {
             ref var agent = ref frame.Get<NavMeshPathfinder>(entity);
@@ -58,7 +58,8 @@ public sealed class NavMesh
                 agent.Waypoint = agent.Goal;
                 continue;
             }
-            // Search again now and then, for each agent in a different tick: others may have pushed it off its path.
+            // Repeat the search regularly, because other entities may have pushed the agent off its path. The entity's
+            // index spreads the searches over different ticks.
             if ((frame.Tick + entity.Index) % TicksBetweenLooks == 0) agent.KnowsWay = false;
             var position = frame.Get<Transform2D>(entity).Position;
             LookForWay(ref agent, position);
@@ -92,8 +93,8 @@ public sealed class NavMesh
     }
 
     /// <summary>
-    /// Whether a new path turns back although the next corner of the old one can still be reached. Without this check,
-    /// an agent would waver between two paths of nearly the same length.
+    /// Whether a new path turns back although the next corner of the old path can be reached. Without this check, an
+    /// agent would switch to and fro between two paths of nearly the same length.
     /// </summary>
     bool TurnsBack(in NavMeshPathfinder agent, FpVec2 position, FpVec2 corner, FpVec2 goal)
     {

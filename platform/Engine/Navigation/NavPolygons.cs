@@ -1,9 +1,9 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The walkable ground as convex polygons, which already keep an agent's radius away from all obstacles. A polygon with
-/// a gate belongs to a region that a match opens and closes. Regions with a negative gate are open at first, the others
-/// closed.
+/// The walkable ground as convex polygons. Their edges keep a distance of an agent's radius from all obstacles. A
+/// polygon with a gate belongs to a region that a match opens and closes. Regions with a negative gate are open at the
+/// start, and regions with a positive gate are closed.
 /// </summary>
 public sealed class NavPolygons
 {
@@ -42,7 +42,8 @@ public sealed class NavPolygons
             if (to != from)
                 for (int i = 0; i < outlines[from].Length; i++)
                     for (int j = 0; j < outlines[to].Length; j++)
-                        if (FindDoor(to, Edge(outlines[from], i), Edge(outlines[to], j)) is { } door) yield return door;
+                        if (FindDoor(to, Edge(outlines[from], i), Edge(outlines[to], j)) is { } door)
+                            yield return door;
     }
 
     static (FpVec2 From, FpVec2 To) Edge(FpVec2[] points, int i) => (points[i], points[(i + 1) % points.Length]);
@@ -59,8 +60,8 @@ public sealed class NavPolygons
     }
 
     /// <summary>
-    /// Returns the open polygon that contains a point or is nearest to it, and moves the point into it. Returns -1 if
-    /// there is none.
+    /// Returns the open polygon that contains a point or is nearest to it, and moves the point into the polygon.
+    /// Returns -1 if no polygon is open.
     /// </summary>
     internal int Find(ref FpVec2 point, ulong regions)
     {

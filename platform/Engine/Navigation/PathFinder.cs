@@ -8,17 +8,17 @@ sealed class PathFinder(NavPolygons ways)
     /// <summary>Distance at which a corner counts as reached.</summary>
     public static readonly Fp ArrivalDistance = (Fp)0.125;
 
-    // An agent that is farther off the mesh than this returns to it first.
+    // If an agent is farther off the mesh than this distance, it first returns to the mesh.
     static readonly Fp OffTheWay = Fp.Half;
 
     struct Step
     {
         public int Search;                  // the search that wrote this entry; entries of earlier ones are invalid
         public bool IsClosed;
-        public Fp Walked, EstimatedTotal;   // cost from the goal to here, and the estimated total to the start
-        public FpVec2 Entry;
+        public Fp Walked, EstimatedTotal;   // path length from the goal to Entry, estimated length to the start
+        public FpVec2 Entry;                // where the path enters the polygon, coming from the goal
         public int Next;                    // the next polygon towards the goal
-        public NavPolygons.Portal Portal;   // the portal to that polygon; left and right are as seen from there
+        public NavPolygons.Portal Portal;   // the portal to the next polygon; left and right are as seen from there
     }
 
     readonly Step[] steps = new Step[ways.Count];
@@ -68,7 +68,7 @@ sealed class PathFinder(NavPolygons ways)
     {
         ref var known = ref steps[polygon];
         bool isNew = known.Search != search;
-        // Already reached on a path that is at least as short.
+        // The search has reached the polygon on a path that is at least as short.
         if (!isNew && (known.IsClosed || known.EstimatedTotal <= step.EstimatedTotal)) return;
         if (isNew)
         {
@@ -92,8 +92,8 @@ sealed class PathFinder(NavPolygons ways)
     }
 
     /// <summary>
-    /// Returns the point of the portal through which the path between the two places is shortest. They may also lie on
-    /// the same side of the portal.
+    /// Returns the point of the portal through which the path between two places is shortest. The places may lie on the
+    /// same side of the portal.
     /// </summary>
     static FpVec2 GetCrossing(in NavPolygons.Portal portal, FpVec2 from, FpVec2 to)
     {
@@ -107,15 +107,15 @@ sealed class PathFinder(NavPolygons ways)
     }
 
     /// <summary>
-    /// Whether a place is on the portal itself. If so, the path doesn't bend at the portal's ends.
+    /// Whether a place is on the portal itself. A path that starts there doesn't bend at the portal's ends.
     /// </summary>
     static bool IsIn(in NavPolygons.Portal portal, FpVec2 place) =>
         FpVec2.FullCross(portal.Left - place, portal.Right - place) == 0
             && FpVec2.FullDot(portal.Left - place, portal.Right - place) <= 0;
 
     /// <summary>
-    /// Whether <paramref name="next"/> is inside the funnel's other edge, or on it but nearer than
-    /// <paramref name="post"/>, the end of that edge.
+    /// Whether a point lies inside the funnel, seen from its opposite edge. A point on that edge is inside if it is
+    /// nearer than the edge's end. Both points are relative to the apex.
     /// </summary>
     static bool IsBefore(FpVec2 post, FpVec2 next, int inward)
     {
@@ -123,7 +123,9 @@ sealed class PathFinder(NavPolygons ways)
         return turn < 0 || turn == 0 && FpVec2.FullDot(next, next) < FpVec2.FullDot(post, post);
     }
 
-    /// <summary>Pulls the path tight through the portals and returns its first corner that isn't reached yet.</summary>
+    /// <summary>
+    /// Returns the first corner of the shortest path through the portals that the agent hasn't reached yet.
+    /// </summary>
     FpVec2 Pull(int first, int last, FpVec2 from, FpVec2 goal)
     {
         int count = 0;

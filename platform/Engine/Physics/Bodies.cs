@@ -44,8 +44,8 @@ public partial struct PhysicsCollider2D
     public int Layer;
 
     /// <summary>
-    /// Others can walk through the body, and its contacts are reported to the rules. The bodies of fallen units become
-    /// triggers.
+    /// If true, other entities can walk through the body, and its contacts are reported to the rules. The bodies of
+    /// fallen units become triggers.
     /// </summary>
     public bool IsTrigger;
 

@@ -58,7 +58,7 @@ readonly struct BodySnapshot
 
     bool IsBoxNear(long reach, out long distance, ref long wayX, ref long wayY)
     {
-        // In the box's own coordinates, where it is upright and its centre is the origin.
+        // Use the box's coordinates: in them, the box is upright and its centre is the origin.
         long x = -(wayX * cos + wayY * sin) >> Fp.Bits, y = wayX * sin - wayY * cos >> Fp.Bits;
         long gapX = Math.Abs(x) - halfX, gapY = Math.Abs(y) - halfY;
         bool inside = gapX < Hit2D.Behind && gapY < Hit2D.Behind;

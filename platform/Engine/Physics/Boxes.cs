@@ -6,8 +6,8 @@ using System.Runtime.Intrinsics;
 namespace Velmora.Engine;
 
 /// <summary>
-/// A set of upright boxes. A search compares eight at a time with vector instructions; on machines without them, the
-/// results are the same.
+/// A set of upright boxes. A search compares eight boxes at a time with vector instructions. Machines without such
+/// instructions get the same results.
 /// </summary>
 /// <param name="room">initial capacity</param>
 sealed class Boxes(int room = 1)
@@ -18,14 +18,14 @@ sealed class Boxes(int room = 1)
     // Largest raw coordinate, far beyond any map. Larger ones are clamped.
     const int Far = 1 << 30;
 
-    // Each holds eight boxes: all left sides, then all bottoms, and so on.
+    // Each row holds eight boxes: all left sides, then all bottoms, and so on.
     int[] rows = new int[(room + Width - 1) / Width * Row];
 
     public int Count { get; private set; }
 
     public void Clear() => Count = 0;
 
-    /// <param name="mark">Bits that a search must allow, all of them, to find this box.</param>
+    /// <param name="mark">a bit set; a search finds the box only if it allows all of these bits</param>
     public void Add(long left, long bottom, long right, long top, int mark)
     {
         int row = Count / Width * Row, column = Count % Width;

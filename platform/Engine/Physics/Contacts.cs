@@ -47,7 +47,8 @@ public sealed partial class Physics2D
             foreach (int j in near)
             {
                 ref readonly var other = ref bodies[j];
-                if (i == j || j < i && other.Reports != ContactReports.None) continue;      // found from the other body
+                // The search around the other body has found this contact.
+                if (i == j || j < i && other.Reports != ContactReports.None) continue;
                 if ((body.IsTrigger || other.IsTrigger) && body.Touches(other))
                     AddContact(Math.Min(i, j), bodies[Math.Max(i, j)].Entity.Index, body.Reports | other.Reports);
             }
@@ -61,7 +62,7 @@ public sealed partial class Physics2D
         count = 0;
         foreach (int contact in found)
         {
-            // An outline touched on several sides counts once.
+            // A body that touches several sides of an outline has only one contact with it.
             if (count > 0 && contact == touching[count - 1]) continue;
             touching[count] = contact;
             count++;
@@ -75,7 +76,7 @@ public sealed partial class Physics2D
         count++;
     }
 
-    /// <summary>Reports a contact to both sides, whichever of them asked for reports.</summary>
+    /// <summary>Reports a contact to both entities, even if only one of them asked for reports.</summary>
     void Report(int contact)
     {
         if ((contact & (int)(ContactReports.Enter | ContactReports.Stay)) == 0) return;
@@ -103,8 +104,8 @@ public sealed partial class Physics2D
     }
 
     /// <summary>
-    /// Removes the contacts of entities that no longer exist. Otherwise a new entity
-    /// with the same index would seem to have touched the other one before.
+    /// Removes the contacts of entities that don't exist any more. Otherwise a new entity with the same index would
+    /// inherit them.
     /// </summary>
     void DropContactsOfRemovedEntities()
     {
@@ -114,7 +115,8 @@ public sealed partial class Physics2D
         {
             int contact = kept[i];
             int second = contact >> ReportBits & 2 * Wall - 1;
-            if (!frame.Exists(At(contact >> First)) || second < Wall && !frame.Exists(At(second))) continue;
+            if (!frame.Exists(At(contact >> First))) continue;
+            if (second < Wall && !frame.Exists(At(second))) continue;
             kept[left] = contact;
             left++;
         }

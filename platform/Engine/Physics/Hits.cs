@@ -4,12 +4,14 @@ namespace Velmora.Engine;
 public readonly struct Hit2D
 {
     /// <summary>
-    /// If a search starts inside something solid, the point that it hits lies this far behind the start, seen from the
-    /// nearest way out. An entity that is pushed away from the point gets out.
+    /// Raw distance between the start and the hit point if a search starts inside something solid. The start then lies
+    /// between the hit point and the nearest way out, so an entity that is pushed away from the point gets out.
     /// </summary>
     internal const int Behind = 1 << 10;
 
-    /// <summary>First number of the map's outlines. Bodies have the numbers of their entities.</summary>
+    /// <summary>
+    /// Hits on the map's outlines are numbered from here. A hit on a body has the index of its entity.
+    /// </summary>
     const int Wall = Frame.MaxEntities;
 
     readonly int distance, fromX, fromY, wayX, wayY, number;
@@ -35,7 +37,8 @@ public readonly struct Hit2D
     public int Static => number < Wall ? -1 : number - Wall;
 
     /// <summary>
-    /// Distance from the centre of the circle, or the start of the line, to the point; 0 if the search started inside.
+    /// Distance to the hit point from the centre of the circle or the start of the line; 0 if that lies inside the
+    /// body.
     /// </summary>
     public Fp Distance => new(distance);
 
@@ -49,7 +52,7 @@ public readonly struct Hit2D
         distance < other.distance || distance == other.distance && number < other.number;
 }
 
-/// <summary>The hits of all searches in a tick. Those of one search are in order.</summary>
+/// <summary>The hits of all searches in a tick. The hits of one search are sorted by distance.</summary>
 sealed class HitList
 {
     Hit2D[] hits = new Hit2D[4096];

@@ -1,15 +1,15 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The kinds of bodies that a search finds. Triggers are bodies of any kind that others can walk through. They are only
-/// found on request.
+/// The kinds of bodies that a search finds. Triggers are bodies of any kind that entities can walk through. Only a
+/// search with this flag finds them.
 /// </summary>
 [Flags]
 public enum QueryKinds { Static = 1, Kinematic = 2, Dynamic = 4, All = 7, Triggers = 8 }
 
 /// <summary>
-/// Searches among the bodies of a frame. All searches in a tick see the bodies where they stood at the first one,
-/// without those that have been removed since. Results stay valid until the tick ends.
+/// Searches among the bodies of a frame. All searches in a tick use the positions that the bodies had at the first
+/// search. They don't find removed entities. Results stay valid until the tick ends.
 /// </summary>
 public sealed partial class Physics2D
 {

@@ -12,8 +12,8 @@ public sealed class Walls
     readonly Wall[] walls;
     readonly Boxes boxes = new();
 
-    // Squares of ground, one unit wide, with no wall in them or in the squares around. Most entities stand on one, and
-    // need no search.
+    // Squares of ground, one unit wide, that have no wall inside or in the squares next to them. Most entities stand on
+    // such a square, and need no search for walls.
     readonly bool[,] open = new bool[0, 0];
     readonly int left, bottom;
 
@@ -86,7 +86,9 @@ public sealed class Walls
         return ground;
     }
 
-    /// <summary>Finds the walls within reach. Inside something solid, it finds the nearest way out instead.</summary>
+    /// <summary>
+    /// Finds the walls within reach. For a point inside something solid, it finds the nearest way out.
+    /// </summary>
     internal void Near(FpVec2 point, Fp reach, HitList hits)
     {
         if (reach <= Fp.One && IsOpen(point)) return;

@@ -21,8 +21,8 @@ public sealed class ComponentAttribute(int order) : Attribute
 public sealed class StateAttribute : Attribute;
 
 /// <summary>
-/// Marks a field that no rule reads, so data can't set it. It stays because all clients rely on the order of the
-/// fields.
+/// Marks a field that no rule reads, so data can't set it. Don't remove such a field: all clients rely on the order of
+/// the fields.
 /// </summary>
 [AttributeUsage(AttributeTargets.Field)]
 public sealed class UnreadAttribute : Attribute;
@@ -39,19 +39,21 @@ public sealed class EventAttribute(int id) : Attribute
 {
     public int Id => id;
 
-    /// <summary>Raised in verified ticks only, for effects that can't be taken back, such as a message.</summary>
+    /// <summary>
+    /// Whether the event is raised in verified ticks only. Use it for effects that can't be undone, such as a message.
+    /// </summary>
     public bool Synced { get; set; }
 
     /// <summary>
-    /// Delivered even if the client fast-forwards past its tick, such as the end of a match. Other events would be
-    /// outdated by then.
+    /// Whether the event is delivered even if the client fast-forwards past its tick. Use it for events that players
+    /// must not miss, such as the end of a match.
     /// </summary>
     public bool Lasts { get; set; }
 }
 
 /// <summary>
-/// Marks a struct with one method per enum value, named after it. The generator adds Run, which calls the method for a
-/// value.
+/// Marks a struct that has a method for each value of an enum, with the same name. The generator adds Run, which calls
+/// the method for a value.
 /// </summary>
 [AttributeUsage(AttributeTargets.Struct)]
 public sealed class RulesAttribute(Type names) : Attribute

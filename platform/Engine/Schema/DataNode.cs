@@ -3,7 +3,7 @@ using System.Text.Json;
 
 namespace Velmora.Engine;
 
-/// <summary>A value in a data file. It knows its position, so that every error can name file and line.</summary>
+/// <summary>A value in a data file, with its position, so that every error can name file and line.</summary>
 public sealed class DataNode
 {
     public required string File { get; init; }
@@ -35,9 +35,9 @@ public sealed class DataNode
     }
 
     /// <summary>
-    /// Returns the value at the end of a path of field names and list indexes, or null. If a prototype overrides
-    /// elements of its base's list by kind, there are no indexes, so the search skips them and continues with the next
-    /// name.
+    /// Returns the value at the end of a path of field names and list indexes, or null. A prototype can override
+    /// elements of its base's list by kind, written as an object. In such an object, the search skips the indexes of
+    /// the path.
     /// </summary>
     public DataNode? Find(params ReadOnlySpan<string> path)
     {

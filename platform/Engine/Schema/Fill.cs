@@ -7,8 +7,8 @@ namespace Velmora.Engine;
 public interface IDataReader
 {
     /// <summary>
-    /// Returns the ID of an asset. A name without a slash belongs to the folder
-    /// of its file. If there is none, reports an error and returns 0.
+    /// Returns the ID of an asset. A name without a slash means an asset in the folder of
+    /// the data file. If the asset doesn't exist, reports an error and returns 0.
     /// </summary>
     long Resolve(string name, Type assetClass, DataNode node);
 
@@ -17,7 +17,7 @@ public interface IDataReader
 
 /// <summary>
 /// Fills records from data. Fields that the data don't name keep their values, so
-/// a prototype can start from its base. After an error, reading goes on.
+/// a prototype can start from its base. After an error, reading continues.
 /// </summary>
 public sealed unsafe partial class Shape
 {
@@ -67,8 +67,9 @@ public sealed unsafe partial class Shape
     }
 
     /// <summary>
-    /// Applies changes to a list of unions from the base, written { "NAME": { … } }. An element of that kind is
-    /// changed, or added at the front if there is none. Returns a new list, because the base keeps its own.
+    /// Applies changes, written { "NAME": { … } }, to a list of unions from the base. NAME is the kind of the element
+    /// to change. If the list has none of this kind, a new element is added at the front. Returns the changed copy of
+    /// the list.
     /// </summary>
     int Change(IDataReader reader, Heap heap, int old, DataNode data)
     {
@@ -92,7 +93,7 @@ public sealed unsafe partial class Shape
         return list;
     }
 
-    /// <summary>Returns the number of the member with this name, from 1, or 0.</summary>
+    /// <summary>Returns the number of the member with this name, counted from 1, or 0 if there is none.</summary>
     int TagOf(string name) => System.Array.FindIndex(Members, m => m.Name.ToUpperInvariant() == name) + 1;
 
     void FillUnion(IDataReader reader, Heap heap, byte* at, string name, DataNode data)

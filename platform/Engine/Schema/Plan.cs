@@ -1,8 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// A record's memory as a short list of steps: runs of plain data, lists and unions. Operations
-/// that need neither names nor wire order use it to get through a record quickly.
+/// Describes a record's memory as a short list of steps: runs of plain data, lists and unions. Operations
+/// that need neither names nor wire order use these steps, because they are faster than visiting each field.
 /// </summary>
 public sealed unsafe partial class Shape
 {
@@ -27,7 +27,7 @@ public sealed unsafe partial class Shape
         return [.. steps];
     }
 
-    /// <summary>Makes the plan now instead of at its first use.</summary>
+    /// <summary>Creates the list of steps in advance, so that its first use doesn't take longer.</summary>
     internal void Prepare()
     {
         foreach (var step in Plan)
@@ -83,8 +83,8 @@ public sealed unsafe partial class Shape
     }
 
     /// <summary>
-    /// Gives a record its own copies of its lists, nested ones included. Needed when its bytes have been copied from
-    /// another heap.
+    /// Copies a record's lists to another heap, nested lists included, and makes the record refer to the copies. Call
+    /// it after the record's bytes have been copied.
     /// </summary>
     public void CopyLists(Heap from, Heap to, byte* at)
     {
@@ -109,7 +109,7 @@ public sealed unsafe partial class Shape
                 step.Shape!.Active(at + step.At)?.CopyLists(from, to, at + step.At + 8);
     }
 
-    /// <summary>Returns a hash of a record's plain data. Padding between the fields doesn't count.</summary>
+    /// <summary>Returns a hash of a record's plain data, without the padding between the fields.</summary>
     public int Hash(byte* at)
     {
         ulong sum = (ulong)Seed;

@@ -18,7 +18,7 @@ public unsafe struct QString64 : IEquatable<QString64>
     }
 
     /// <summary>
-    /// Converts a text that comes from outside. A long one is truncated between two characters, and null becomes an
+    /// Converts a text of any length. A text that is too long is truncated between two characters, and null becomes an
     /// empty text.
     /// </summary>
     public static QString64 Cut(string? text)

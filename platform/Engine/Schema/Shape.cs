@@ -95,7 +95,7 @@ public sealed unsafe partial class Shape
     public static Shape Flags<T>() where T : unmanaged => Plain<T>(ShapeKind.Long, typeof(T).Name, 8);
     public static Shape Asset<T>() => Plain<AssetRef<T>>(ShapeKind.Long, "AssetRef" + typeof(T).Name, 8);
 
-    // Lists and dictionaries have the same name here, because they sort together in wire order, after booleans.
+    // Lists and dictionaries have the same name, because the wire order doesn't distinguish them.
     public static Shape List<T>(Shape element) where T : unmanaged => new()
     {
         Name = "QPtr", Kind = ShapeKind.List, Type = typeof(ListOf<T>), Size = 4, Width = 4, Element = element,
@@ -156,7 +156,7 @@ public sealed unsafe partial class Shape
         return byType != 0 ? byType : string.CompareOrdinal(WireName(a), WireName(b));
     }
 
-    /// <summary>Returns the n-th prime number, counted from one that is the first.</summary>
+    /// <summary>Returns the n-th prime number, if the given prime number is the first.</summary>
     static int PrimeFrom(int prime, int n)
     {
         for (; n > 1; n--)

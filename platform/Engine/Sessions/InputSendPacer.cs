@@ -2,8 +2,8 @@ namespace Velmora.Engine;
 
 /// <summary>
 /// Decides when a client sends its input to the relay. New input is sent at once and repeated in the next
-/// packets, so that a lost packet costs no more than one rendered frame. While the input stays the same,
-/// packets only show that the client is still there: the relay repeats the last input itself.
+/// packets, so that a lost packet delays it by no more than one rendered frame. While the input stays the same,
+/// packets only show that the client is connected, because the relay repeats the last input itself.
 /// </summary>
 public struct InputSendPacer
 {
@@ -20,7 +20,7 @@ public struct InputSendPacer
         last = input;
     }
 
-    /// <summary>Sends the next packets at once, because the relay waits for a reply.</summary>
+    /// <summary>Sends the next packets without delay. Call it when the relay waits for a reply.</summary>
     public void SendNow() => left = Times;
 
     public void AddTime(double seconds) => silent += seconds;

@@ -1,8 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Closes the ticks of a match. It alone decides the input, command, record and flags of every slot
-/// in a tick. An input that arrives too late is dropped; a late command or record moves to the next
+/// Closes the ticks of a match: it decides the input, command, record and flags of every slot, for
+/// all clients. An input that arrives too late is dropped; a late command or record moves to the next
 /// open tick. All closed ticks are kept, so that clients that join late can catch up.
 /// </summary>
 /// <param name="log">the ticks so far, if the match began on another machine</param>
@@ -12,8 +12,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     const int Foreseen = 4;  // open ticks whose inputs are passed on to other clients
 
     /// <summary>
-    /// The commands or records of a slot that wait for their tick. A short burst passes at once. After that, each item
-    /// has to wait, so that a client can't flood the match for the others.
+    /// The commands or records of a slot that wait for their tick. A short burst passes without delay. After that, the
+    /// rate is limited, so that no client can flood the match.
     /// </summary>
     /// <param name="pause">ticks per item on average</param>
     sealed class ThrottledQueue(int pause)
@@ -23,10 +23,10 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         readonly Queue<(IWire Thing, int From)> waiting = new();
         int saved = pause * MaxBurst;
 
-        /// <param name="from">the first tick that may contain it</param>
+        /// <param name="from">the first tick that may contain the message</param>
         /// <exception cref="InvalidDataException">
-        /// The item is too large for any tick. It has to be rejected here: when a tick closes, the error would affect
-        /// all players.
+        /// The message is too large for any tick. If this method accepted it, the error would occur when a tick closes,
+        /// and affect all players.
         /// </exception>
         public void Add(IWire message, int from)
         {
@@ -48,7 +48,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     sealed class Seat
     {
         public readonly (int Tick, UInt128 Input)[] Early = new (int, UInt128)[Ahead];
-        // Some players try all heroes, one after the other.
+        // Every choice in the hero selection sends a record, and some players try all heroes.
         public readonly ThrottledQueue Commands = new(pause: 10), Records = new(pause: 15);
         public readonly ThrottledQueue Calls = new(pause: 120);
         public UInt128 Received;
@@ -71,8 +71,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     public byte[]? Config { get; private set; }
 
     /// <summary>
-    /// Joins a client and returns the settings of the match. Clients send different ones, in their own language for
-    /// example. Those of the first client apply to everybody, also to clients that reconnect.
+    /// Joins a client and returns the settings of the match. Clients send different settings, for example in their
+    /// language. The settings of the first client apply to everybody, also to clients that reconnect.
     /// </summary>
     public byte[] Join(byte[] settings) => Config ??= settings;
 
@@ -99,7 +99,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
 
     public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
 
-    /// <summary>Drops the waiting commands and records of a slot. A client that reconnects sends them again.</summary>
+    /// <summary>Drops the queued commands and records of a slot. A client that reconnects sends them again.</summary>
     public void DropQueued(int slot)
     {
         seats[slot].Commands.Clear();
@@ -108,14 +108,14 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     }
 
     /// <summary>
-    /// Returns how many ticks early a slot's last input arrived; below 0, it was late. The client adjusts its lead to
-    /// this.
+    /// Returns how many ticks early a slot's last input arrived; a negative number means too late. The client adjusts
+    /// its speed accordingly.
     /// </summary>
     public int GetMargin(int slot) => seats[slot].Margin;
 
     /// <summary>
-    /// Returns the inputs that have arrived for open ticks, so that other clients can predict them correctly. Those of
-    /// a slot are in order.
+    /// Returns the inputs that have arrived for open ticks, so that other clients can predict these ticks correctly.
+    /// The inputs of a slot are in order.
     /// </summary>
     public IReadOnlyList<EarlyInput> GetEarlyInputs()
     {
@@ -150,7 +150,9 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             given.Input = seat.Received;
             given.Flags = seat.TicksWithoutInput < absentAfter ? (byte)0 : SlotTick.NotPresent;
             given.Command = seat.Commands.Next(Open) ?? seat.Calls.Next(Open);
-            given.Record = Log.Count == 0 && slot < PlayerRecords.Count ? PlayerRecords[slot] : seat.Records.Next(Open);
+            given.Record = Log.Count == 0 && slot < PlayerRecords.Count
+                ? PlayerRecords[slot]
+                : seat.Records.Next(Open);
         }
         Log.Add(tick);
     }

@@ -14,10 +14,13 @@ public interface IRelayLink
     /// </summary>
     int Next { get; }
 
-    /// <summary>Changes the previous tick into the next closed one. Returns false if none has arrived yet.</summary>
+    /// <summary>
+    /// Reads the next closed tick into an object that must contain the previous one. Returns false if the tick hasn't
+    /// arrived yet.
+    /// </summary>
     bool Receive(TickInput tick);
 
-    /// <summary>The inputs that the relay already had for the ticks after the last one that has arrived.</summary>
+    /// <summary>The inputs that the relay has received for ticks that it hasn't closed yet.</summary>
     IReadOnlyList<EarlyInput> EarlyInputs { get; }
 
     /// <summary>Queues an input until <see cref="Flush"/> is called.</summary>
@@ -54,18 +57,18 @@ public interface IRelayLink
 }
 
 /// <summary>
-/// A match through a relay. Closed ticks run once on the verified frame. Later ones are predicted on a copy, from the
-/// last inputs of the other players and those that the relay already knows.
+/// A match through a relay. Closed ticks run once on the verified frame. Later ticks are predicted on a copy of the
+/// frame, from the last known inputs of the other players.
 /// </summary>
 public sealed class RelaySession : Session
 {
     const int SafeMargin = 2, MaxTicksAhead = 60;
-    // Ticks per update: a late client catches up in steps, so that its window stays responsive.
+    // A late client catches up in several updates, so that its window stays responsive.
     const int MaxTicksPerUpdate = 250;
-    const double Fading = .98;    // how much of a burst still counts in the next rendered frame
+    const double Fading = .98;    // factor by which the highest number of recent ticks decreases per rendered frame
 
     // Old ticks arrive in several batches. Fast-forwarding ends when the match has run
-    // no faster than real time, apart from a few ticks, for this many seconds.
+    // at no more than double speed, plus a few ticks, for this many seconds.
     const double Calm = .3;
     const int Few = 10;
 
@@ -75,13 +78,13 @@ public sealed class RelaySession : Session
     readonly Frame ahead;
     readonly TickInput closed = new(), guess = new();
     readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
-    // Own commands for ticks that haven't closed yet.
+    // This client's commands for ticks that haven't closed yet.
     readonly List<(int Slot, int Tick, IWire Command)> sentCommands = [];
     TickClock clock;
     int present;   // the tick that the player sees
     double burst = 1;   // highest number of ticks in a recent rendered frame
-    double behind;      // seconds for which the client still counts as far behind
-    double silent;
+    double behind;      // seconds until fast-forwarding ends
+    double silent;      // seconds since the last closed tick
 
     /// <param name="setup">creates the match from the settings that the relay has for it</param>
     public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots)
@@ -97,7 +100,7 @@ public sealed class RelaySession : Session
     public IRelayLink Link => link;
 
     /// <summary>
-    /// Whether the match is stalled, because the connection is lost or because nobody closes its ticks.
+    /// Whether the match is stalled, because the connection is lost or the relay closes no ticks.
     /// </summary>
     public bool IsStalled => link.IsReconnecting || silent > Breath;
 
@@ -131,9 +134,9 @@ public sealed class RelaySession : Session
         IsFastForwarding = behind > 0;
         sentCommands.RemoveAll(own => own.Tick <= Verified.Tick);
 
-        // Adjust the lead over the relay: run a little faster if inputs arrive late, a little slower if early. A
-        // player's newest input is in the first tick of a rendered frame, so that one has to arrive in time, not only
-        // the last.
+        // Run a little faster if inputs arrive late at the relay, and a little slower if they arrive early. The link
+        // reports the margin of the last tick of a rendered frame, but the first tick must arrive in time, too: it
+        // contains the player's newest input.
         int margin = link.Margin - ((int)burst - 1);
         double speed = 1;
         if (margin < SafeMargin) speed = 1.1;
@@ -141,8 +144,8 @@ public sealed class RelaySession : Session
         int due = clock.TakeDueTicks(seconds * speed);
         burst = Math.Max(due, burst * Fading);
         int target = present + due;
-        // After a pause, the relay has overtaken this client. It has to jump ahead:
-        // it would send no more inputs, so its margin would never change.
+        // After a pause, the relay may have overtaken this client. The client must then
+        // jump ahead: otherwise it would send no inputs, and its margin would never change.
         if (target <= Verified.Tick)
         {
             int lead = SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000;

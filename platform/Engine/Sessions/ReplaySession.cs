@@ -3,7 +3,7 @@ namespace Velmora.Engine;
 /// <summary>Plays the closed ticks of a recording.</summary>
 public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup)
 {
-    const int MaxTicksPerUpdate = 1000;   // ticks per update: a jump goes in steps, so that the window stays responsive
+    const int MaxTicksPerUpdate = 1000;   // a jump takes several updates, so that the window stays responsive
 
     readonly TickInput input = new();
     TickClock clock = new(setup.TickRate);
@@ -24,14 +24,15 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     public Func<Frame, bool> ShouldSkip { get; init; } = static _ => false;
 
     /// <summary>
-    /// Fast-forwards to a position, 0 to 1, without the sounds and numbers on the way. It can't go back.
+    /// Fast-forwards to a position, 0 to 1. Sounds and damage numbers on the way are skipped. A replay can't go back.
     /// </summary>
     public void JumpTo(double progress) => goal = (int)Math.Ceiling(Math.Clamp(progress, 0, 1) * log.Count);
 
     protected override void Advance(double seconds)
     {
         int before = Verified.Tick;
-        while (Verified.Tick < before + MaxTicksPerUpdate && !IsOver && (Verified.Tick < goal || ShouldSkip(Verified)))
+        while (Verified.Tick < before + MaxTicksPerUpdate && !IsOver
+            && (Verified.Tick < goal || ShouldSkip(Verified)))
             RunTick();
         IsFastForwarding = Verified.Tick > before;
         if (!IsFastForwarding)

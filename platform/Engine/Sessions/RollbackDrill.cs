@@ -1,9 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Tests rollbacks. Before every verified tick it runs several with wrong inputs, commands and records, and rolls them
-/// back on the frame that is used afterwards. If anything of them remains, the match differs from one without
-/// rollbacks.
+/// Tests rollbacks. Before every verified tick, it runs several ticks with wrong inputs, commands and records, and
+/// rolls them back. If a rollback misses anything, the match differs from one without rollbacks.
 /// </summary>
 public sealed class RollbackDrill : IDisposable
 {
@@ -13,7 +12,7 @@ public sealed class RollbackDrill : IDisposable
     readonly TickInput guess = new();
     readonly Func<Random, int, SlotTick> wrong;
 
-    /// <param name="wrong">makes up the input of a slot</param>
+    /// <param name="wrong">creates a wrong input for a slot</param>
     public RollbackDrill(MatchSetup setup, int ticks, int seed, Func<Random, int, SlotTick> wrong)
     {
         this.ticks = ticks;

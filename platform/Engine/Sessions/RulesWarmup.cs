@@ -4,8 +4,8 @@ using System.Runtime.CompilerServices;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Compiles all rules on another thread while players wait for their match. Otherwise each would be compiled at its
-/// first use, which delays a rendered frame in the middle of a fight.
+/// Compiles all rules while players wait for their match. Otherwise each rule would be compiled at its first use, which
+/// delays a rendered frame in the middle of a fight. Call it on a background thread.
 /// </summary>
 public static class RulesWarmup
 {
@@ -62,7 +62,7 @@ public static class RulesWarmup
 
     static void Compile(MethodBase method)
     {
-        // A virtual method is only compiled if it has an address.
+        // PrepareMethod compiles a virtual method only if the method has an address.
         if (method.IsVirtual) method.MethodHandle.GetFunctionPointer();
         Type[] types = [.. method.DeclaringType?.GetGenericArguments() ?? [],
             .. method.IsGenericMethod ? method.GetGenericArguments() : []];

@@ -12,7 +12,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     public Frame Verified { get; } = setup.FirstFrame(localSlots);
 
     /// <summary>
-    /// The frame that the player sees. It is ahead of the verified one, or the same if nothing has to be predicted.
+    /// The frame that the player sees. It is ahead of the verified frame, or the same if nothing has to be predicted.
     /// </summary>
     public abstract Frame Predicted { get; }
 
@@ -39,7 +39,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Round-trip time to the relay in milliseconds.</summary>
     public virtual int Ping => 0;
 
-    /// <summary>The reason why the match can't go on here; null if it can.</summary>
+    /// <summary>The reason why the match can't continue on this client; null if it can.</summary>
     public virtual string? DisconnectReason => null;
 
     /// <summary>Progress towards the next tick, 0 to 1, for smooth drawing.</summary>

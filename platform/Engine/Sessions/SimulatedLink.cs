@@ -1,10 +1,10 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// A simulated connection to a relay in this process. It delays, loses and reorders packets, in the same way for the
-/// same seed. As on a real connection, each packet from the relay holds all closed ticks that the client hasn't
-/// confirmed, and the inputs known for later ones. Each packet to the relay holds all inputs for open ticks. Commands
-/// and records are resent until they arrive, in order.
+/// A simulated connection to a relay in this process. It delays, loses and reorders packets. The same seed repeats the
+/// same behaviour. As on a real connection, each packet from the relay holds all closed ticks that the client hasn't
+/// confirmed, and the inputs that the relay has for open ticks. Each packet to the relay holds all inputs for open
+/// ticks. Commands and records are resent until they arrive, in order.
 /// </summary>
 public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0,
     double loss = 0) : IRelayLink
@@ -14,7 +14,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     readonly Random random = new(seed);
     readonly PriorityQueue<Action, (double, int)> travelling = new();
     readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
-    readonly int[] records = new int[Frame.MaxPlayers];          // sent, and not closed yet
+    readonly int[] records = new int[Frame.MaxPlayers];          // records per slot that are in no closed tick yet
     int packets, read, confirmed;
     InputSendPacer pace;
     int? slot;
@@ -29,7 +29,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     public string? DisconnectReason { get; set; }
     public bool IsReconnecting => now < backAt;
 
-    /// <summary>Breaks the connection for a time. Commands and records arrive afterwards.</summary>
+    /// <summary>Interrupts the connection. Commands and records sent in this time arrive when it is restored.</summary>
     public void BreakFor(double seconds) => backAt = now + seconds;
 
     public void Update(double seconds)

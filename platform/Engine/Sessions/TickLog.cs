@@ -3,7 +3,7 @@ using System.Security.Cryptography;
 namespace Velmora.Engine;
 
 /// <summary>
-/// The closed ticks of a match. Each is stored as the difference from the one before,
+/// The closed ticks of a match. Each tick is stored as the difference from the previous one, which takes
 /// about a dozen bytes. Network packets and recordings contain the same bytes.
 /// </summary>
 public sealed class TickLog(GameRules rules)
@@ -70,7 +70,7 @@ public sealed class TickLog(GameRules rules)
     }
 
     /// <summary>
-    /// Changes the previous tick into the one that the bytes contain, and returns its length in bytes.
+    /// Reads a tick into an object that must contain the previous one. Returns the number of bytes that were read.
     /// </summary>
     public int Read(ReadOnlySpan<byte> from, TickInput tick)
     {
@@ -97,7 +97,8 @@ public sealed class TickLog(GameRules rules)
             {
                 int type = from[at];
                 at++;
-                given.Command = ReadMessage(type < rules.Commands.Count ? rules.Commands[type]() : null, from, ref at);
+                var command = type < rules.Commands.Count ? rules.Commands[type]() : null;
+                given.Command = ReadMessage(command, from, ref at);
             }
             if ((content & HasRecord) != 0)
             {
@@ -108,7 +109,7 @@ public sealed class TickLog(GameRules rules)
         return at;
     }
 
-    /// <summary>Returns the number that a command's kind has on the wire.</summary>
+    /// <summary>Returns the number that stands for a command's type on the wire.</summary>
     public int CommandType(IWire command)
     {
         for (int i = 0; i < rules.Commands.Count; i++)
@@ -124,7 +125,7 @@ public sealed class TickLog(GameRules rules)
         written.CopyTo(Reserve(written.Length));
     }
 
-    /// <summary>Reads a command or record. A damaged one is skipped, by all clients alike.</summary>
+    /// <summary>Reads a command or record. If it is damaged, returns null; all clients skip it.</summary>
     static IWire? ReadMessage(IWire? message, ReadOnlySpan<byte> from, ref int at)
     {
         int start = at + 2, length = BitConverter.ToUInt16(from[at..]);

@@ -1,8 +1,8 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// The signed-in player's chat. It delivers each message once and in order, and fetches those that a broken connection
-/// lost. Use it only on the thread that created it.
+/// The signed-in player's chat. It delivers each message once and in order. After a connection loss, it fetches the
+/// messages that the client has missed. Use it only on the thread that created it.
 /// </summary>
 public sealed class ChatClient
 {
@@ -33,10 +33,12 @@ public sealed class ChatClient
         connection.Reconnected += () => loop.Post(_ => _ = Resume(), null);
     }
 
-    /// <summary>Receives each message of other players. While it is null, messages wait.</summary>
+    /// <summary>Receives each message of other players. While it is null, no messages are delivered.</summary>
     public Func<ChatMessage, Task>? OnMessage { get; set; }
 
-    /// <summary>Receives, after opening, the conversations with unread messages and how many there are.</summary>
+    /// <summary>
+    /// Called when the chat opens, with the conversations that have unread messages and the number of these messages.
+    /// </summary>
     public Func<IReadOnlyList<(Conversation Conversation, int Count)>, Task>? OnUnread { get; set; }
 
     /// <summary>Called when a broken connection has been restored.</summary>
@@ -61,8 +63,8 @@ public sealed class ChatClient
     });
 
     /// <summary>
-    /// Runs the work and holds back messages that arrive meanwhile. Afterwards it delivers those that the work hasn't
-    /// fetched.
+    /// Runs the work and defers messages that arrive during it. Afterwards, delivers the deferred messages that the
+    /// work hasn't fetched.
     /// </summary>
     public async Task DeferMessagesDuring(Func<Task> work)
     {
@@ -129,7 +131,7 @@ public sealed class ChatClient
         connection.Request(new ListMessages(conversation.Id, limit, before));
 
     /// <summary>
-    /// Returns the messages that <see cref="OnUnread"/> has counted. Later ones are delivered as usual.
+    /// Returns the messages that <see cref="OnUnread"/> has counted. Later messages go to <see cref="OnMessage"/>.
     /// </summary>
     public Task<ChatMessage[]> GetUnread(Conversation conversation, int count)
     {
@@ -146,7 +148,9 @@ public sealed class ChatClient
             inbox.Handled = Math.Max(inbox.Handled, message.Number);
     }
 
-    /// <summary>Marks as read what the player has seen. Messages that are still on their way stay unread.</summary>
+    /// <summary>
+    /// Marks the messages that the player has seen as read. Messages that haven't arrived yet stay unread.
+    /// </summary>
     public Task MarkRead(Conversation conversation)
     {
         long? lastSeen = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Handled : null;
@@ -154,7 +158,8 @@ public sealed class ChatClient
     }
 
     /// <summary>
-    /// Returns where a new inbox begins: in a room just before this message, with a friend at the first message of all.
+    /// Returns the number after which a new inbox begins: in a room, the number before this message; in a private
+    /// conversation, 0.
     /// </summary>
     static long GetStartOfInbox(ChatMessage message) => message.Conversation.IsTransient ? message.Number - 1 : 0;
 
@@ -184,7 +189,7 @@ public sealed class ChatClient
 
     async Task CatchUp(Inbox inbox)
     {
-        if (inbox.IsFetching) return;         // the running loop continues up to the newest one
+        if (inbox.IsFetching) return;         // the loop that is running fetches the newest message, too
         inbox.IsFetching = true;
         try
         {
@@ -223,7 +228,7 @@ public sealed class ChatClient
             }
             catch (CloudException exception) when (!exception.IsTransient)
             {
-                inboxes.Remove(inbox.Conversation.Id);      // closed to this player
+                inboxes.Remove(inbox.Conversation.Id);      // the player may no longer read this conversation
             }
     }
 }

@@ -1,7 +1,7 @@
 namespace Velmora.Online;
 
 /// <summary>A public room, or the private conversation of two players.</summary>
-/// <param name="IsTransient">True for rooms: players receive only what is said after they join.</param>
+/// <param name="IsTransient">True for rooms: players receive only messages that are sent after they join.</param>
 public sealed record Conversation(string Id, string Name, bool IsTransient);
 
 /// <param name="Number">Counts the conversation's messages from 1, without gaps.</param>
@@ -14,7 +14,7 @@ public sealed record ChatMessage(Conversation Conversation, long Number, string 
     public const int MaxLength = 200;
 }
 
-/// <summary>The numbers of a conversation's last message and of the last one that the player has read.</summary>
+/// <summary>The numbers of a conversation's last message and of the last message that the player has read.</summary>
 public sealed record ConversationState(Conversation Conversation, long LastNumber, long LastReadNumber);
 
 /// <summary>
@@ -43,7 +43,10 @@ public sealed record SendMessage([MaxSize(MaxSize.Id)] string Conversation,
 public sealed record WriteTo([MaxSize(MaxSize.Id)] string To, bool IsRoom, [MaxSize(ChatMessage.MaxLength)] string Text)
     : IPosted<ChatMessage>;
 
-/// <summary>A request for the newest messages below a number, or the first ones above another; oldest first.</summary>
+/// <summary>
+/// A request for the last messages before a number, or for the first messages after a number. The response begins with
+/// the oldest message.
+/// </summary>
 public sealed record ListMessages([MaxSize(MaxSize.Id)] string Conversation, [MaxSize(1_000_000)] int Limit,
     [MaxSize(MaxSize.Unlimited)] long? Before = null, [MaxSize(MaxSize.Unlimited)] long? After = null)
     : IRequest<ChatMessage[]>;

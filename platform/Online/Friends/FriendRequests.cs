@@ -1,7 +1,7 @@
 namespace Velmora.Online;
 
-/// <summary>A player as the signed-in player sees them.</summary>
-/// <param name="RichPresence">What the player shows to friends, by key, or null if it is nothing.</param>
+/// <summary>A player's data, as far as the signed-in player may see it.</summary>
+/// <param name="RichPresence">What the player shows to friends, by key; null if they show nothing.</param>
 public sealed record FriendRecord(User User, bool Online, Dictionary<string, string>? RichPresence);
 
 /// <summary>A pending request for friendship.</summary>
@@ -30,11 +30,13 @@ public sealed record ListBlocked([MaxSize(1_000_000)] int From, [MaxSize(1_000_0
 public sealed record ListFriendRequests([MaxSize(1_000_000)] int From, [MaxSize(1_000_000)] int Limit)
     : IRequest<FriendRequest[]>;
 
-/// <summary>Requests that the player has declined and can still accept, the latest first.</summary>
+/// <summary>
+/// A request for the friend requests that the player has declined and can still accept, latest first.
+/// </summary>
 public sealed record ListDeclinedRequests([MaxSize(1_000_000)] int From, [MaxSize(1_000_000)] int Limit)
     : IRequest<FriendRequest[]>;
 
-/// <summary>Any players, friends or not: by nickname, short code or id.</summary>
+/// <summary>A search for players by nickname, short ID or account ID. They needn't be friends.</summary>
 public sealed record FindPlayers([MaxSize(100)] string? Name = null, [MaxSize(MaxSize.Id)] string? ShortId = null,
     [MaxSize(MaxSize.Id)] string? Id = null) : IRequest<FriendRecord[]>;
 

@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>The question whether this version of the game may play. Sent before sign-in.</summary>
+/// <summary>A request to check whether this version of the game may play. Sent before sign-in.</summary>
 /// <param name="Rules">Fingerprint of the match rules that the client uses.</param>
 public sealed record VerifyVersion([MaxSize(100)] string Version, [MaxSize(100)] string Channel,
     [MaxSize(MaxSize.Id)] string Rules = "") : IRequest<CloudResult>;
@@ -9,9 +9,9 @@ public sealed record VerifyVersion([MaxSize(100)] string Version, [MaxSize(100)]
 /// <param name="page">Web page with the newest version; empty: players have to ask the operator.</param>
 public readonly record struct CloudResult(int code, string msg, string page = "");
 
-/// <summary>A purchase in the trial shop, which takes no money, if the server has one.</summary>
+/// <summary>A purchase in the trial shop, which takes no money. Only some servers have this shop.</summary>
 /// <param name="Key">The product, such as "Product1" or "MonthlyCard".</param>
-/// <param name="Order">The order that this pays for; empty for stores without orders.</param>
+/// <param name="Order">The order to pay; empty for stores without orders.</param>
 public sealed record BuyInTestShop([MaxSize(MaxSize.Id)] string Key, [MaxSize(MaxSize.Id)] string Order = "")
     : IChange<string>;
 
@@ -19,7 +19,8 @@ public sealed record BuyInTestShop([MaxSize(MaxSize.Id)] string Key, [MaxSize(Ma
 public sealed record ListUndeliveredPurchases : IRequest<string[]>;
 
 /// <summary>
-/// A request for the address of the player's avatar in the store, with the tokens of their sign-in there.
+/// A request for the address of the player's avatar on the store platform. The tokens come from the player's sign-in to
+/// the platform.
 /// </summary>
 public sealed record GetPlatformAvatar([MaxSize(4000)] string AccessToken, [MaxSize(4000)] string MacKey)
     : IRequest<string>;

@@ -3,9 +3,9 @@ using System.Text;
 
 namespace Velmora.Online;
 
-/// <summary>The web page where players pay. These are secrets of a store build: never log them.</summary>
+/// <summary>The web page where players pay. These settings are secrets of a store build: never log them.</summary>
 /// <param name="Submit">The page's address; empty: there is none.</param>
-/// <param name="Merchant">Our merchant ID there.</param>
+/// <param name="Merchant">Our merchant ID at the gateway.</param>
 /// <param name="Notify">The address that the gateway calls after a payment.</param>
 /// <param name="Return">The page that players see after paying.</param>
 /// <param name="Key">The key that signs orders.</param>

@@ -1,8 +1,8 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// The purchasing service of the store that sold the game. Each run delivers paid purchases again until
-/// <see cref="Complete"/> is called for them.
+/// The purchasing service of the store that sold the game. At every start of the game, it reports the paid purchases
+/// for which <see cref="Complete"/> hasn't been called.
 /// </summary>
 public interface IStore
 {
@@ -10,14 +10,15 @@ public interface IStore
     IReadOnlyList<StorePurchase> Undelivered { get; }
 
     /// <summary>
-    /// Reports a paid purchase. It may come twice or late, or for another product than the last one requested.
+    /// Reports a paid purchase. A store may report a purchase late, twice, or after the player has requested another
+    /// product.
     /// </summary>
     event Action<StorePurchase> Purchased;
 
     /// <summary>Reports the product's ID if nothing was paid.</summary>
     event Action<string> PurchaseFailed;
 
-    /// <param name="payload">Comes back with the purchase.</param>
+    /// <param name="payload">A text that the store returns in <see cref="StorePurchase"/>.</param>
     void Buy(string product, string payload);
 
     void Complete(StorePurchase purchase);

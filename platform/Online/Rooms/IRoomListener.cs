@@ -22,12 +22,14 @@ public interface IRoomListener
     void OnJoinRoomFailed(JoinFailure code, string message) { }
     void OnJoinRandomFailed(int code, string message) { }
     void OnLeftRoom() { }
-    /// <summary>Called when the player can't leave the room, because its search has just found this match.</summary>
+    /// <summary>
+    /// Called when the player can't leave the room, because the room's search has just found a match.
+    /// </summary>
     void OnKeptInRoom(string match) { }
 
     void OnPlayerEnteredRoom(RoomPlayer player) { }
     /// <summary>
-    /// Called when a player has left or lost the connection. In the second case, they stay listed as inactive.
+    /// Called when a player has left or lost the connection. Players who have lost it stay listed as inactive.
     /// </summary>
     void OnPlayerLeftRoom(RoomPlayer player) { }
     void OnMasterClientSwitched(RoomPlayer master) { }

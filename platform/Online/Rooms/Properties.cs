@@ -19,7 +19,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public int Count => values.Count;
 
-    /// <summary>The value; null if there is none. Setting it changes only this copy, not the room.</summary>
+    /// <summary>The value; null if there is none. Setting a value changes only this object, not the room.</summary>
     public object? this[string key]
     {
         get => values.GetValueOrDefault(key);
@@ -49,7 +49,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
         foreach (var (key, value) in changed) this[key] = value;
     }
 
-    /// <summary>Applies the values that differ, and returns them.</summary>
+    /// <summary>Applies those of the new values that differ from the old ones, and returns them.</summary>
     public Properties MergeDifferences(Properties now)
     {
         Properties changed = [.. now.Where(p => !p.Value.Equals(this[p.Key]))];

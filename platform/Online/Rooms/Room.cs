@@ -13,7 +13,7 @@ public sealed class Room
     public Properties Properties { get; } = [];
 
     /// <summary>
-    /// The players in the order in which they entered. Those who are offline for a moment stay in the list.
+    /// The players in the order in which they entered. Players who lose the connection for a moment stay in the list.
     /// </summary>
     public IReadOnlyList<RoomPlayer> Players => Members;
     internal List<RoomPlayer> Members { get; } = [];
@@ -31,7 +31,9 @@ public sealed class Room
 
     public RoomPlayer? FindPlayer(string userId) => userId.Length == 0 ? null : Members.Find(p => p.UserId == userId);
 
-    /// <summary>Sends changed properties to the server. They change here when the server has confirmed them.</summary>
+    /// <summary>
+    /// Sends changed properties to the server. This object changes when the server has confirmed them.
+    /// </summary>
     public bool SetProperties(Properties changed) => client.Write(this, null, changed);
 
     /// <summary>Shows the room in lists and searches, or hides it.</summary>
@@ -54,6 +56,8 @@ public sealed class RoomPlayer
     public bool IsMasterClient => client.CurrentRoom is { } room && room.MasterNumber == Number;
     public Properties Properties { get; } = [];
 
-    /// <summary>Sends changed properties, which apply here at once. Only the local player can be changed.</summary>
+    /// <summary>
+    /// Sends changed properties to the server. This object changes at once. Only the local player can be changed.
+    /// </summary>
     public bool SetProperties(Properties changed) => client.Write(client.CurrentRoom, this, changed);
 }

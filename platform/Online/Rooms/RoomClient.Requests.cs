@@ -16,15 +16,16 @@ public sealed partial class RoomClient
     /// <param name="listed">
     /// the room that the player has chosen in the list, so that the key of another room is rejected
     /// </param>
-    public bool JoinRoom(string name, string? listed = null) => RequestSeat(JoinMethod.Join, name, listed: listed);
+    public bool JoinRoom(string name, string? listed = null) =>
+        RequestSeat(JoinMethod.Join, name, listed: listed);
     public bool RejoinRoom(string name) => RequestSeat(JoinMethod.Rejoin, name);
     public bool CreateRoom(string? name, RoomOptions options) => RequestSeat(JoinMethod.Create, name, null, options);
     public bool JoinOrCreateRoom(string name, RoomOptions options) =>
         RequestSeat(JoinMethod.JoinOrCreate, name, null, options);
 
     /// <summary>
-    /// Joins a matching room or creates one. Both happen in one request, so that two players who search at the same
-    /// moment meet.
+    /// Joins a matching room or creates one. A single request does this, so that two players who search at the same
+    /// moment get into the same room.
     /// </summary>
     public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) =>
         RequestSeat(JoinMethod.JoinRandomOrCreate, null, search, options);

@@ -1,7 +1,7 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// Handles updates from the server. Each room state replaces the previous one, and the listener is told the
+/// Handles updates from the server. Each room state replaces the previous one, and the listener receives the
 /// differences.
 /// </summary>
 public sealed partial class RoomClient
@@ -18,7 +18,7 @@ public sealed partial class RoomClient
     LobbyStatistics[] lobbies = [];
     long listNumber;
 
-    /// <summary>Creates the next poll. Called from another thread.</summary>
+    /// <summary>Creates the next poll. Called on a background thread.</summary>
     PollRooms CreatePoll(RoomClientIdentity client) => (State, CurrentRoom) switch
     {
         (RoomClientState.InRoom, { } room) => new(client, room.Name, room.StateNumber),

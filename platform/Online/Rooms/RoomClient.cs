@@ -19,7 +19,7 @@ public sealed partial class RoomClient
     RoomSettings? settings;
     RoomRequestQueue? queue;
 
-    /// <summary>The number of the current connection. Responses to earlier ones are ignored.</summary>
+    /// <summary>The number of the current connection. Responses on earlier connections are ignored.</summary>
     int connectionNumber;
     long requestCount;
     bool isNew;
@@ -80,7 +80,7 @@ public sealed partial class RoomClient
         EnqueueCallback(connectionNumber, () => End(cause));
     }
 
-    /// <summary>Closes the connection without telling the listener.</summary>
+    /// <summary>Closes the connection without calling the listener.</summary>
     /// <returns>a task that completes when the server has received everything</returns>
     public Task Close()
     {
@@ -89,7 +89,7 @@ public sealed partial class RoomClient
         return closing;
     }
 
-    /// <summary>Leaves the room, so that others see it at once. Messages that still arrive here are ignored.</summary>
+    /// <summary>Leaves the room, so that its players see it at once. Responses that arrive later are ignored.</summary>
     Task LeaveCurrentRoom()
     {
         if (CurrentRoom is { } room)
@@ -153,7 +153,9 @@ public sealed partial class RoomClient
     void Enter(Region[] regions, RoomSettings wanted)
     {
         int started = connectionNumber;
-        CurrentRegion = wanted.FixedRegion.Length > 0 ? wanted.FixedRegion : regions.MinBy(r => r.Ping)?.Code ?? "";
+        CurrentRegion = wanted.FixedRegion.Length > 0
+            ? wanted.FixedRegion
+            : regions.MinBy(r => r.Ping)?.Code ?? "";
         if (!regions.Any(r => r.Code == CurrentRegion))
         {
             End(DisconnectCause.InvalidRegion);
@@ -185,7 +187,8 @@ public sealed partial class RoomClient
         exception.Code is CloudError.NoResponse or CloudError.NotSignedIn or CloudError.InternalError
             or CloudError.TryLater;
 
-    static DisconnectCause ToDisconnectCause(CloudException exception, DisconnectCause silence) => exception.Code switch
+    static DisconnectCause ToDisconnectCause(CloudException exception,
+        DisconnectCause silence) => exception.Code switch
     {
         CloudError.NoResponse => silence,
         CloudError.NotSignedIn or CloudError.Forbidden => DisconnectCause.InvalidAuthentication,

@@ -42,7 +42,7 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
         });
     }
 
-    /// <summary>Sends an update. Updates that wait for an earlier response are sent together.</summary>
+    /// <summary>Sends an update. Updates that wait for the response to an earlier one are sent together.</summary>
     public void Write(string room, RoomUpdate write, Action<RoomUpdate[], CloudException> refused)
     {
         lock (writes)
@@ -53,8 +53,8 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
         Enqueue(async () =>
         {
             while (RemoveWrites() is { Length: > 0 } all)
-                await SendAndHandle(new UpdateRoom(client, room, all), _ => { }, exception => refused(all, exception))
-                    .ConfigureAwait(false);
+                await SendAndHandle(new UpdateRoom(client, room, all), _ => { },
+                    exception => refused(all, exception)).ConfigureAwait(false);
         });
     }
 
@@ -90,8 +90,8 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
     /// <summary>Polls at once.</summary>
     public void PollNow() => pollSignal.Release();
 
-    /// <summary>Stops polling. Requests that are still waiting are sent.</summary>
-    /// <returns>a task that completes when the server has received them</returns>
+    /// <summary>Stops polling. Requests in the queue are still sent.</summary>
+    /// <returns>a task that completes when the server has received these requests</returns>
     public Task Close()
     {
         isOver = true;

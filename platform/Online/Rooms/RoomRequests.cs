@@ -6,7 +6,8 @@ namespace Velmora.Online;
 /// a client that only forwards ticks
 /// </param>
 /// <param name="Program">the ID of the client's <see cref="Connection"/></param>
-/// <param name="Run">the number of its connection to the room service; a newer one replaces an older one</param>
+/// <param name="Run">the number of the client's connection to the room service; a newer one replaces an older
+/// one</param>
 public sealed record RoomClientIdentity([MaxSize(20)] string Region, [MaxSize(MaxSize.Id)] string Rules, Guid Program,
     [MaxSize(1_000_000)] int Run);
 
@@ -30,15 +31,15 @@ public sealed record RoomPollResult(LobbyStatistics[] Lobbies, RoomState? Room =
 public enum JoinMethod { Join, Rejoin, Create, JoinOrCreate, JoinRandomOrCreate }
 
 /// <summary>Requests a seat in a room. Refusals have the codes of <see cref="JoinFailure"/>.</summary>
-/// <param name="Number">the number of the request, so that a repeated one leads to the same room</param>
-/// <param name="Listed">the room that the player has chosen in the list; null if they haven't chosen one there</param>
+/// <param name="Number">the number of the request, so that a repeated request leads to the same room</param>
+/// <param name="Listed">the room that the player has chosen in the list; null if they haven't used the list</param>
 public sealed record JoinRoom(RoomClientIdentity Guest, [MaxSize(MaxSize.Unlimited)] long Number, JoinMethod How,
     [MaxSize(MaxSize.Id)] string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null,
     [MaxSize(MaxSize.Id)] string? Listed = null) : IRequest<RoomState>;
 
 /// <summary>
-/// Leaves a room, and ends its search. If the search has just found a match, the player stays, because the others wait
-/// for them. The response is that match, and empty if the player has left.
+/// Leaves a room, and ends its search for a match. If the search has just found a match, the player stays, because the
+/// other players wait for them. The response is the ID of this match, or empty if the player has left.
 /// </summary>
 /// <param name="KnownMatch">the last match of the room that the client knows; the player can leave it</param>
 public sealed record LeaveRoom(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] string Room, bool KeepsSeat,

@@ -13,7 +13,7 @@ public sealed record GetRow([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize
 public sealed record GetPlayersRows([MaxSize(MaxSize.Id)] string Class,
     [MaxSize(GetPlayersRows.MaxPlayers, Each = MaxSize.Id)] params string[] Players) : IRequest<RowData[]>
 {
-    /// <summary>So few that a response can hold the stories of all their cats.</summary>
+    /// <summary>Maximum players per request. It is low because the stories of all their cats make long rows.</summary>
     public const int MaxPlayers = 20;
 
     /// <summary>Stands for the rows that are the same for all players, such as prices.</summary>
@@ -25,8 +25,8 @@ public sealed record GetPlayersRows([MaxSize(MaxSize.Id)] string Class,
 public sealed record ListMail(bool IsNew, [MaxSize(MaxSize.Id)] string? Before = null) : IRequest<RowData[]>;
 
 /// <summary>
-/// Requests a page of a player's match history, newest first, including matches without a result. It is empty if the
-/// player hides it.
+/// Requests a page of a player's match history, newest first, including matches without a result. The page is empty if
+/// the player hides their history.
 /// </summary>
 /// <param name="Before">The last match of the previous page; null for the first page.</param>
 public sealed record ListMatches([MaxSize(MaxSize.Id)] string Player, [MaxSize(MaxSize.Id)] string? Before = null)
@@ -45,13 +45,15 @@ public static class RowPage
 }
 
 /// <summary>
-/// Saves settings of the player, and leaves their others unchanged. The response is the row that holds all of them.
+/// Saves some of the player's settings and leaves the others unchanged. The response is the row with all settings.
 /// </summary>
 /// <param name="Set">New values by name. <c>map/entry</c> writes one entry of a map and keeps the others.</param>
 public sealed record SaveSettings([MaxSize(MaxSize.Id)] string Class,
     [MaxSize(500, Each = 64 << 10)] Dictionary<string, JsonElement> Set) : IChange<RowData>;
 
-/// <summary>Marks mails of the player as opened or deleted. The response is the number of those that exist.</summary>
+/// <summary>
+/// Marks mails of the player as opened or deleted. The response says how many of these mails exist.
+/// </summary>
 public sealed record SetMailType([MaxSize(100)] int Type,
     [MaxSize(SetMailType.MaxMails, Each = MaxSize.Id)] params string[] Mails) : IChange<int>
 {
@@ -59,7 +61,7 @@ public sealed record SetMailType([MaxSize(100)] int Type,
 }
 
 /// <summary>
-/// A player's changed rows. The server sends them to all devices of that player, whatever has caused the change. If it
-/// was a request, they arrive before its response.
+/// A player's changed rows. The server sends them to all devices of that player, whatever has caused the change. If a
+/// request has caused it, the rows arrive before the response.
 /// </summary>
 public sealed record RowsNotice(string Player, RowData[] Rows) : INotification;

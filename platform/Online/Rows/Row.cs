@@ -4,7 +4,7 @@ using System.Text.Json.Serialization.Metadata;
 namespace Velmora.Online;
 
 /// <summary>
-/// The fields of a class of rows, as plain C# fields with the same names. If a row lacks one, or holds a value of
+/// The fields of a class of rows, as plain C# fields with the same names. If a row lacks a field, or holds a value of
 /// another type, the C# field keeps its default. See <see cref="Row.As{T}()"/>.
 /// </summary>
 public interface IRow
@@ -16,8 +16,8 @@ public interface IRow
 }
 
 /// <summary>
-/// A row of the server's database. Its class determines what it holds, such as a player's account,
-/// heirlooms or a mail. Only the changed fields are sent when it is saved.
+/// A row of the server's database. The class says what the row holds, such as a player's account,
+/// heirlooms or a mail. When the row is saved, only the changed fields are sent.
 /// </summary>
 public sealed class Row
 {
@@ -116,14 +116,14 @@ public sealed class Row
         }
     }
 
-    /// <summary>Returns a copy on which changes can be tried.</summary>
+    /// <summary>Returns a copy that can be changed without affecting this row.</summary>
     public Row Copy()
     {
         CollectChanges();
         return new(new(Class, Id, Milliseconds(CreatedAt), Milliseconds(UpdatedAt), fields));
     }
 
-    /// <summary>Returns a row for players who have none of this class yet.</summary>
+    /// <summary>Returns an empty row, for players who don't have a row of this class yet.</summary>
     public static Row Empty(string className) => new(new(className, "", 0, 0, []));
 
     public override string ToString()
@@ -153,8 +153,8 @@ public sealed class Row
     }
 
     /// <summary>
-    /// Copies changed fields from the typed objects into the row. A row that doesn't exist yet gets all fields, because
-    /// searches compare them.
+    /// Copies changed fields from the typed objects into the row. If the server doesn't have the row yet, all fields
+    /// are copied, because searches compare them.
     /// </summary>
     void CollectChanges() => typed.ForEach(CollectChanges);
 

@@ -7,7 +7,9 @@ namespace Velmora.Online;
 /// </summary>
 static class AwakeClock
 {
-    /// <summary>Everything that waits reads the clock more often than this, so a longer gap was sleep.</summary>
+    /// <summary>
+    /// All code that waits reads the clock more often than this. If more time has passed, the machine was asleep.
+    /// </summary>
     static readonly TimeSpan maxGap = TimeSpan.FromSeconds(3);
 
     static readonly Lock turn = new();

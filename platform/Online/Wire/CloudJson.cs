@@ -30,7 +30,7 @@ public static class CloudJson
 
     public static T Read<T>(JsonElement json) => json.Deserialize<T>(Options)!;
 
-    /// <summary>Written as raw bits: all clients must calculate with exactly the same value.</summary>
+    /// <summary>Writes the raw bits, because all clients must calculate with exactly the same value.</summary>
     sealed class FixedPoint : JsonConverter<Fp>
     {
         public override Fp Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) =>

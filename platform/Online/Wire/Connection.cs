@@ -6,8 +6,9 @@ namespace Velmora.Online;
 
 /// <summary>
 /// A client's connection to the server. It repeats lost requests under the same number, so that the server carries out
-/// each change only once. It sends few requests of one kind at a time, so that a long series doesn't delay others.
-/// After a break it reconnects with the same session, if necessary to the next server of the cluster.
+/// each change only once. It sends few requests of one kind at a time, so that a long series doesn't delay other
+/// requests. If the connection breaks, it reconnects with the same session, if necessary to the next server of the
+/// cluster.
 /// </summary>
 public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 {
@@ -39,7 +40,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>How long a request may go without a response before the client considers another server.</summary>
     public TimeSpan FailoverTimeout { get; init; } = TimeSpan.FromSeconds(2);
 
-    /// <summary>How long the current server then has to respond to a probe.</summary>
+    /// <summary>How long the current server has to respond to a probe before the client leaves it.</summary>
     public TimeSpan ProbeTimeout { get; init; } = TimeSpan.FromSeconds(1);
 
     /// <summary>Intercepts requests, so that tests can lose them, send them twice or drop the responses.</summary>
@@ -62,10 +63,10 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     public TimeSpan TimeSinceLastMessage =>
         Clock() - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
 
-    /// <summary>The clock for all timeouts. Tests have one that waits for a busy machine.</summary>
+    /// <summary>The clock for all timeouts. Tests replace it, so that a busy machine causes no timeouts.</summary>
     internal Func<TimeSpan> Clock { get; init; } = static () => AwakeClock.Now;
 
-    /// <summary>Whether heartbeats arrive, for tests.</summary>
+    /// <summary>Whether heartbeats count. Tests return false to simulate lost heartbeats.</summary>
     public Func<bool> ReceivesHeartbeats { get; init; } = static () => true;
 
     /// <summary>The signed-in player, or null if nobody is signed in.</summary>
@@ -101,8 +102,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Sends a posted change. The caller must keep it until there is a response: this may fail although the change has
-    /// arrived.
+    /// Sends a posted change. The caller must keep the change until there is a response: this method may fail although
+    /// the change has reached the server.
     /// </summary>
     public Task<JsonElement> Send(PostedChange posted)
     {
@@ -116,7 +117,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task<T> Request<T>(PendingRequest request)
     {
         if (Interlocked.Increment(ref waiting) == 1) silentSince = Clock();
-        // Also if the answer is there already: callers go on after their call, and never inside it.
+        // Yield even if the response has arrived, because the caller's continuation must never run inside this call.
         try
         {
             return await GetResponse<T>(request)
@@ -201,8 +202,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Leaves a server that has stopped responding, if there is another one. It sends a probe first: if only this
-    /// request is slow, because another one hangs or the database does, no other server would be faster.
+    /// Switches to the next server if the current one has stopped responding. It sends a probe first: if the server
+    /// responds to the probe, only this request is slow, and no other server would be faster.
     /// </summary>
     async Task LeaveUnresponsive()
     {
@@ -215,14 +216,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             return;
         }
         catch (Exception) when (!end.IsCancellationRequested) { }
-        if (serverConnection != silent) return;                 // another request has left it already
+        if (serverConnection != silent) return;                 // another request has switched the server
         current++;
         _ = silent.Close();
     }
 
     /// <summary>
-    /// Switches to the next server, because this one says that others can help. Not too often: the next one may be no
-    /// better.
+    /// Switches to the next server, because the current one has responded that another server may help. It doesn't
+    /// switch twice in a short time, because the next server may be no better.
     /// </summary>
     async Task SwitchServer()
     {
@@ -277,8 +278,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Signs the player in on a new connection. Throws if the server can't do that now, because another one may be able
-    /// to.
+    /// Signs the player in on a new connection. Throws if the server can't do that now, so that the client tries the
+    /// next server.
     /// </summary>
     async Task RestoreSession(SignedIn signed, ServerConnection connection)
     {
@@ -326,9 +327,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Subscribes to one kind of notification. A later listener replaces the earlier one. It receives notifications one
-    /// after another in their order: in the <see cref="MainLoop"/> of the calling thread, or if that has none, on the
-    /// connection's own thread. There it must not wait for a response.
+    /// Subscribes to one kind of notification, and replaces the earlier listener. The listener receives notifications
+    /// one after another, in their order. It runs in the <see cref="MainLoop"/> of the thread that subscribes. If that
+    /// thread has no loop, the listener runs on the connection's own thread, where it must not wait for a response.
     /// </summary>
     public void Subscribe<T>(Action<T> listener) where T : INotification
     {

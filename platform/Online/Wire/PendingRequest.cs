@@ -2,14 +2,14 @@ namespace Velmora.Online;
 
 /// <summary>
 /// A request that is being sent, possibly several times. A change that may have reached the server can't be given up,
-/// because its outcome would stay unknown. One that was given up is never sent.
+/// because its outcome would stay unknown. A request that was given up is never sent.
 /// </summary>
 sealed class PendingRequest(Envelope envelope, bool isChange)
 {
     const int NotSent = 0, Sent = 1, GivenUp = 2;
 
     /// <summary>
-    /// Servers remember completed changes for an hour. A repeat after that would be carried out again.
+    /// Servers remember completed changes for an hour. If a change were repeated later, it would be carried out twice.
     /// </summary>
     static readonly TimeSpan maxRepeatTime = TimeSpan.FromMinutes(50);
 
@@ -28,8 +28,8 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
     }
 
     /// <summary>
-    /// Whether the request is finished. A server that is too busy for a repeated change doesn't tell what became of the
-    /// first one.
+    /// Whether a response with this code finishes the request. If the rate limit rejects a repeated change, the outcome
+    /// of the first attempt is unknown, so the change isn't finished.
     /// </summary>
     public bool IsCompletedBy(int code) =>
         code != CloudError.TryLater && (code != CloudError.RateLimited || !isChange || times < 2);

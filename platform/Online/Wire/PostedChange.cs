@@ -4,7 +4,7 @@ namespace Velmora.Online;
 
 /// <summary>
 /// A change whose result the player doesn't wait for. It may stay on the device until there is a connection, even until
-/// the next run of the game. Servers therefore remember it for longer than other changes.
+/// the next start of the game. Servers therefore remember it for longer than other changes.
 /// </summary>
 public interface IPosted<TReply> : IChange<TReply>;
 

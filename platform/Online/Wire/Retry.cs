@@ -22,7 +22,10 @@ public static class Retry
         mayPass ??= static exception => exception is CloudException { IsTransient: true };
         for (; ; attempts--)
             try { return await work(); }
-            catch (Exception exception) when (attempts > 1 && mayPass(exception)) { await Task.Delay(pause ?? second); }
+            catch (Exception exception) when (attempts > 1 && mayPass(exception))
+            {
+                await Task.Delay(pause ?? second);
+            }
     }
 
     public static Task Run(Func<Task> work, int attempts, TimeSpan? pause = null,

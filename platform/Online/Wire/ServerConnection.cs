@@ -14,9 +14,9 @@ namespace Velmora.Online;
 sealed class ServerConnection : IAsyncDisposable
 {
     /// <summary>
-    /// A server sends something every second, so after eight silent seconds the connection is dead. After an outage the
-    /// system retries on old connections ever more rarely, up to half a minute apart. A new connection is faster, and
-    /// so is a new connection attempt.
+    /// A server sends something every second, so a connection that is silent for eight seconds counts as lost. After an
+    /// outage, the operating system repeats lost packets at growing intervals, up to half a minute. A new connection,
+    /// or a new attempt to connect, is faster than waiting for the old one.
     /// </summary>
     static readonly TimeSpan serverTimeout = TimeSpan.FromSeconds(8), connectTimeout = TimeSpan.FromSeconds(3);
 

@@ -16,7 +16,7 @@ public sealed class SteadyClock : TimeProvider
     [DllImport("libc")] static extern int clock_gettime(int clock, out TimeSpec passed);
 
     /// <summary>
-    /// The ID of the clock that includes sleep differs between systems. On Windows the usual one does.
+    /// ID of the system's clock that includes sleep; null on Windows, where the default clock includes it.
     /// </summary>
     static readonly int? sleepless = FindSleeplessClock();
 

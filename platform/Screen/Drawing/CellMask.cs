@@ -39,7 +39,7 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
 
 public sealed partial class Painter
 {
-    /// <summary>Draws the visible cells of a picture. Adjacent ones are drawn together.</summary>
+    /// <summary>Draws the visible cells of a picture. Adjacent cells in a row are drawn as one rectangle.</summary>
     public void Cells(Picture picture, Box box, CellMask mask, float scale, Color colour)
     {
         float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);

@@ -2,7 +2,7 @@ namespace Velmora.Screen.Drawing;
 
 /// <summary>An effect on everything that is drawn next: scaled about a point, darkened, or added as a shine.</summary>
 /// <param name="Light">the factor for each colour</param>
-/// <param name="Adds">adds the colours to those behind, instead of covering them</param>
+/// <param name="Adds">whether colours are added to what is behind them, instead of covering it</param>
 /// <param name="Shine">strength with which each picture is added a second time, below its text</param>
 public readonly record struct DrawEffect(
     Vector2 Middle, Vector2 Scale, float Light = 1, bool Adds = false, float Shine = 0)

@@ -30,8 +30,8 @@ public sealed partial class Painter : IDisposable
     readonly record struct Call(Texture2D? Texture, Box Cut, int From, int Count);
 
     /// <summary>
-    /// The visible area; the area to which the graphics card clips, which only
-    /// matters for skewed quads that cross the edge; the whole window.
+    /// In this order: the visible area; the area to which the graphics card clips,
+    /// needed for skewed quads that cross the edge; the whole window.
     /// </summary>
     Box clip, cut, window;
     DrawEffect lens = DrawEffect.Plain;
@@ -126,8 +126,8 @@ public sealed partial class Painter : IDisposable
     public void PopClip() => clip = clips.Pop();
 
     /// <summary>
-    /// Until <see cref="PopClip"/>, a box that is fully visible may
-    /// extend beyond the edge of its list. Others stay clipped.
+    /// If the box is fully visible, nothing is clipped until <see cref="PopClip"/>, so that
+    /// an entry of a list can draw beyond the list's edge. Otherwise the current clip stays.
     /// </summary>
     public void PushLooseClip(Box box)
     {
@@ -151,7 +151,7 @@ public sealed partial class Painter : IDisposable
 
     Span<VertexPositionColorTexture> Next(Texture2D of)
     {
-        if (Atlas.IsAhead) return corners.AsSpan(0, 4);             // drawn ahead of time: nothing of it is shown
+        if (Atlas.IsAhead) return corners.AsSpan(0, 4);             // prepares pictures only: the quad isn't drawn
         if (texture != of || quads - called == MaxQuads)
         {
             EndCall();
@@ -161,7 +161,7 @@ public sealed partial class Painter : IDisposable
         return corners.AsSpan(quads++ * 4, 4);
     }
 
-    /// <summary>The effect on everything that is drawn from now on. Reset it afterwards.</summary>
+    /// <summary>The effect on everything that is drawn until it is changed. Restore the old value after use.</summary>
     public DrawEffect Effect
     {
         get => lens;
@@ -172,7 +172,8 @@ public sealed partial class Painter : IDisposable
     {
         v.Position = isPlain
             ? new(x, y, 0)
-            : new(lens.Middle * PixelsPerUnit + (new Vector2(x, y) - lens.Middle * PixelsPerUnit) * lens.Scale, 0);
+            : new(lens.Middle * PixelsPerUnit
+                + (new Vector2(x, y) - lens.Middle * PixelsPerUnit) * lens.Scale, 0);
         v.TextureCoordinate = new(u, w);
         v.Color = isPlain ? colour : lens.ApplyTo(colour);
     }

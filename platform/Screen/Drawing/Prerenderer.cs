@@ -6,7 +6,7 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// Draws pictures before they are needed. Drawing one for the first time takes a moment, so the
+/// Draws pictures before they are needed. Drawing a picture for the first time takes a moment, so the
 /// work is spread over earlier rendered frames. That prevents delays in the middle of a fight.
 /// </summary>
 public sealed class Prerenderer
@@ -17,7 +17,7 @@ public sealed class Prerenderer
     readonly Queue<Action<Painter>> waiting = new();
 
     /// <summary>
-    /// Whether there is a window. Without one, nothing is queued, because nobody would ever process the queue.
+    /// Whether there is a window. Without a window, nothing is queued, because only drawing empties the queue.
     /// </summary>
     public bool IsDrawn { get; set; }
 
@@ -31,7 +31,7 @@ public sealed class Prerenderer
         }
     }
 
-    /// <summary>Prepares another look that a widget will have. Prepare its panel first.</summary>
+    /// <summary>Prepares a look that a widget will get later. Prepare the widget's panel first.</summary>
     public void PrepareLook(Widget widget, string look) =>
         Enqueue(painter => widget.Find(painter, Looks.Look.Of(look)));
 
@@ -66,7 +66,8 @@ public sealed class Prerenderer
 
     void Add(Node node)
     {
-        if (node is PuppetNode figure) PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.Tall);
+        if (node is PuppetNode figure)
+            PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.Tall);
         else Enqueue(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
         // The number will change, so all digits are needed.
         if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9'))
@@ -84,7 +85,8 @@ public sealed class Prerenderer
         if (waiting.Count == 0) return;
         atlas.IsAhead = true;
         long start = Stopwatch.GetTimestamp();
-        while (waiting.Count > 0 && atlas.Coming < MaxPictures && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget)
+        while (waiting.Count > 0 && atlas.Coming < MaxPictures
+            && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget)
             waiting.Dequeue()(painter);
         atlas.IsAhead = false;
     }

@@ -76,7 +76,7 @@ public sealed partial class Painter
 
     /// <summary>
     /// Fills a box except for a round hole, which has a rim if <paramref name="thick"/> isn't
-    /// 0. The edge is drawn for the size <paramref name="sharp"/> and stretched to any other.
+    /// 0. The edge is drawn for a hole of the size <paramref name="sharp"/> and stretched to the actual size.
     /// </summary>
     public void DrawAroundHole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
     {
@@ -147,8 +147,8 @@ public sealed partial class Painter
     }
 
     /// <summary>
-    /// Draws the remaining part of a clock's face, clockwise up to
-    /// the top. With <paramref name="thick"/>, it is only the rim.
+    /// Draws the remaining part of a clock's face, clockwise up to the
+    /// top. If <paramref name="thick"/> isn't 0, draws only the rim.
     /// </summary>
     public void DrawClock(Box box, float share, Color colour, float thick = 0)
     {
@@ -161,7 +161,7 @@ public sealed partial class Painter
         else DrawSector(Disc(side / 2), box, 1 - share, 1, colour);
     }
 
-    // Lookup and drawing are separate methods, because a method that contains a closure allocates it on every call.
+    // Lookup and drawing are separate methods, because a method that contains a closure allocates memory on every call.
 
     /// <summary>Returns a white disc, or a white box for radius 0.</summary>
     Picture Disc(int radius) => discs.TryGetValue(radius, out var disc) ? disc : discs[radius] = DrawDisc(radius);
@@ -200,7 +200,7 @@ public sealed partial class Painter
         canvas.DrawCircle(radius, radius, radius, clear);
     });
 
-    /// <summary>Forgets all pictures, because the atlas has been emptied.</summary>
+    /// <summary>Forgets all pictures. Call it when the atlas has been emptied.</summary>
     internal void ClearPictures()
     {
         discs.Clear();

@@ -66,7 +66,7 @@ public sealed class Look
         else if (!Value.StartsWith("btn_round", StringComparison.Ordinal)) Disabled = "btn_disabled";
     }
 
-    /// <summary>Whether it is a button, a ribbon or a tag, whose text is a label.</summary>
+    /// <summary>Whether the look is a button, a ribbon or a tag, whose text is a label.</summary>
     public bool HasLabel => TextSide > 0 && Value != "field";
 
     /// <summary>
@@ -118,7 +118,7 @@ public sealed record LookDetail
     /// <summary>For a scene: the group of its drawing that is left out.</summary>
     public string? Without { get; init; }
 
-    /// <summary>Position of the centre in the picture, as a share of its width. Nothing reads it.</summary>
+    /// <summary>Position of the centre in the picture, as a share of its width. The value isn't used.</summary>
     public float Focus { get; init; } = .5f;
     public float Zoom { get; init; }
     public bool Foe { get; init; }

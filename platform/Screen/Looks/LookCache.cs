@@ -3,7 +3,9 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Looks;
 
-/// <summary>Finds the picture of a look in the size in which it is shown. If there is none yet, draws it.</summary>
+/// <summary>
+/// Finds the picture of a look in the size in which it is shown. If no such picture exists, draws it.
+/// </summary>
 public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
 {
     internal static readonly string[] Sheets =
@@ -58,8 +60,8 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
         }, new(reach.X / all.Width, reach.Y / all.Height, reach.Width / all.Width, reach.Height / all.Height));
     }
 
-    // A blurred picture needs few pixels, because the graphics card stretches
-    // them. Its edge would be visible, so it lies outside of the box.
+    // A blurred picture needs few pixels, because the graphics card stretches them. The
+    // picture is larger than the box, because its stretched edge would be visible.
     Picture DrawSoft(Look look, int width, int height, float pixels, LookDetail detail)
     {
         float few = Math.Min(pixels, Sharpness / detail.Blur);
@@ -80,7 +82,7 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
         return drawn[key] = DrawWhole(piece, -key.Item2, -key.Item3);
     }
 
-    // A separate method, because one that contains a closure allocates it on every call.
+    // This is a separate method, because a method that contains a closure allocates memory on every call.
     Picture DrawWhole(ArtworkPart piece, int width, int height) =>
         atlas.Draw(width, height, canvas => Cell(canvas, piece.Picture, piece.Rect!.Value, new(0, 0, width, height)));
 

@@ -3,8 +3,8 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Screen.Motion;
 
 /// <summary>
-/// The animation states of a node, and triggers that start them. A state calls its
-/// step function with its progress, from 0 to 1. Switches are only stored.
+/// The animation states of a node, and triggers that start them. A state calls its step
+/// function with the progress, from 0 to 1. Values from <see cref="SetBool"/> are only stored.
 /// </summary>
 public sealed class Animator : Component
 {

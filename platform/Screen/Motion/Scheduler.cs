@@ -28,7 +28,7 @@ public sealed class Scheduler
 
     public void Update(float time)
     {
-        int count = waiting.Count;              // calls that are added meanwhile wait for the next rendered frame
+        int count = waiting.Count;              // calls that an action adds wait for the next rendered frame
         for (int i = 0; i < count; i++)
         {
             var c = waiting[i];

@@ -11,7 +11,8 @@ public sealed class Tweens
     readonly List<Tween> running = [];
 
     /// <param name="step">gets the eased progress, from 0 to 1; some eases overshoot</param>
-    /// <param name="wait">seconds before it begins</param>
+    /// <param name="wait">seconds before the tween begins</param>
+    /// <param name="then">called when the tween has reached its end</param>
     public Tween Run(object owner, float seconds, Action<float> step, Ease ease = Ease.Out, float wait = 0,
         Action? then = null)
     {
@@ -22,7 +23,8 @@ public sealed class Tweens
     }
 
     /// <summary>
-    /// Makes a node appear: it grows from nothing and is slightly too large for a moment. Until then it is invisible.
+    /// Makes a node appear: it fades in, grows, and is slightly too large for a moment. It is invisible until this
+    /// begins.
     /// </summary>
     public Tween Enter(Node node, float seconds, float wait = 0)
     {

@@ -13,7 +13,8 @@ public sealed class ContentFitter : Component
     public void Fit()
     {
         if (Node is not Widget widget) return;
-        var need = widget.SizeFor(new(FitsWidth ? MaxSize : widget.Size.X, FitsHeight ? MaxSize : widget.Size.Y));
+        var need = widget.SizeFor(
+            new(FitsWidth ? MaxSize : widget.Size.X, FitsHeight ? MaxSize : widget.Size.Y));
         if (FitsWidth) widget.Size.X = MathF.Ceiling(need.X) + 1;
         if (FitsHeight) widget.Size.Y = MathF.Ceiling(need.Y);
     }

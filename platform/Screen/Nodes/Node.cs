@@ -32,7 +32,9 @@ public class Node
     /// </summary>
     public bool Visible = true;
 
-    /// <summary>Whether the node reacts to touches. A disabled one still takes them, but ignores them.</summary>
+    /// <summary>
+    /// Whether the node reacts to touches. A disabled node ignores them, but no node behind it gets them.
+    /// </summary>
     public bool Enabled = true;
 
     /// <summary>Disables the node while its last tap is being handled, regardless of <see cref="Enabled"/>.</summary>
@@ -117,7 +119,7 @@ public class Node
         if (child.Parent != null)
         {
             if (child.Parent == this && children.IndexOf(child) < index) index--;
-            child.table ??= child.Parent.SourceFile;                     // it keeps the file from which it was built
+            child.table ??= child.Parent.SourceFile;                     // the new parent may come from another file
             child.Parent.children.Remove(child);
         }
         child.Parent = this;
@@ -126,7 +128,7 @@ public class Node
         return child;
     }
 
-    /// <summary>Removes the node from its parent. It can be added elsewhere.</summary>
+    /// <summary>Removes the node from its parent. It can be added to another parent.</summary>
     public void Remove()
     {
         Parent?.children.Remove(this);
@@ -210,8 +212,8 @@ public class Node
     }
 
     /// <summary>
-    /// Returns the first node with this ID. If there is none, reports the
-    /// error and returns an invisible one, so that the caller can go on.
+    /// Returns the first node with this ID. If there is none, reports the error
+    /// and returns an invisible node, so that the caller can continue.
     /// </summary>
     public Node Find(string id) => FindOrNull(id) ?? CreatePlaceholder<Widget>(id);
 
@@ -229,7 +231,7 @@ public class Node
         if (!ErrorReporter.TryReport(Description, exception)) throw exception;
         var unseen = Activator.CreateInstance<T>();
         unseen.Ids = [id];
-        unseen.ClipsToBounds = true;                    // it has no size, so nothing of it is visible
+        unseen.ClipsToBounds = true;                    // hides its children, too, because its size is 0
         return this is ScrollList ? unseen : Add(unseen);
     }
 
@@ -290,8 +292,8 @@ public class Node
     protected internal virtual void OnTouch(in Touch touch) { }
 
     /// <summary>
-    /// Whether to take over a finger from the child on which it went
-    /// down. A list does so when the finger has moved far enough.
+    /// Whether to take over a touch from the child on which it began.
+    /// A list does so when the finger has moved far enough.
     /// </summary>
     protected internal virtual bool TakesOver(in Touch touch) => false;
 

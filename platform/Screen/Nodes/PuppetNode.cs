@@ -5,7 +5,7 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// An animated hero. It stands on the middle of the node's lower edge.
+/// An animated hero, standing on the middle of the node's lower edge.
 /// The height of the node corresponds to 500 units of the drawing.
 /// </summary>
 public sealed class PuppetNode : Node
@@ -39,5 +39,6 @@ public sealed class PuppetNode : Node
     }
 
     protected override void Draw(Painter painter) =>
-        ClipPlayer.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / Tall, alpha: TotalAlpha);
+        ClipPlayer.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / Tall,
+            alpha: TotalAlpha);
 }

@@ -5,7 +5,7 @@ namespace Velmora.Screen.Nodes;
 /// <summary>
 /// A list that scrolls by dragging and with the mouse wheel. It only has nodes for the visible rows. Set
 /// <see cref="Count"/> and <see cref="Bind"/>, which fills a row. <see cref="Refresh"/> fills the
-/// visible rows again. A list with all entries in one line (no step down) scrolls to the side.
+/// visible rows again. If <see cref="Step"/> only leads to the right, the list scrolls sideways.
 /// </summary>
 public sealed class ScrollList : Node
 {
@@ -98,11 +98,13 @@ public sealed class ScrollList : Node
     }
 
     /// <summary>
-    /// Enables all entries again if entries have been added or removed, because the indexes may belong to others now.
+    /// If entries have been added or removed, enables all entries, because an index may belong to a different entry
+    /// now.
     /// </summary>
     void LetGo()
     {
-        if (counted != Count) foreach (var (entry, widget) in held.ToArray()) SetBusy(entry, widget, isHeld: false);
+        if (counted != Count)
+            foreach (var (entry, widget) in held.ToArray()) SetBusy(entry, widget, isHeld: false);
         counted = Count;
     }
 
@@ -120,7 +122,8 @@ public sealed class ScrollList : Node
     }
 
     /// <summary>
-    /// If a tap removes its entry, the next one takes its place. A double click must not hit that one.
+    /// If a tap removes its entry, the next entry moves to this position. The second half of a double click must not
+    /// hit that entry.
     /// </summary>
     void Tap(Action<int> tap, int entry)
     {
@@ -139,7 +142,7 @@ public sealed class ScrollList : Node
         return -1;
     }
 
-    /// <summary>Whether a finger moves the list, or it is still scrolling.</summary>
+    /// <summary>Whether a finger is on the list, or the list is scrolling.</summary>
     public bool IsMoving => finger >= 0 || speed != 0 || ahead != 0;
 
     public bool IsAtEnd => offset >= MaxOffset - 1;
@@ -155,7 +158,7 @@ public sealed class ScrollList : Node
             top = 0;
         }
         offset = Math.Clamp(offset, 0, MaxOffset);
-        TakesTouches = MaxOffset > 0;             // a list that doesn't scroll leaves touches to others
+        TakesTouches = MaxOffset > 0;             // if the list can't scroll, nodes behind it get the touches
         LetGo();
         int first = (int)(offset / Pitch) * InLine;
         int want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
@@ -178,14 +181,16 @@ public sealed class ScrollList : Node
             if (shown[i] != row || isStale)
             {
                 if (held.Count > 0)
-                    foreach (var (widget, _) in taps) Tapped(child, widget).Busy = held.Contains((row, widget));
+                    foreach (var (widget, _) in taps)
+                        Tapped(child, widget).Busy = held.Contains((row, widget));
                 shown[i] = row;
                 try { Bind(child, row); }
                 catch (Exception exception) when (ErrorReporter.TryReport($"row {row} of {Description}", exception)) { }
             }
             child.Position = IsSideways
                 ? new(row * Pitch - offset, 0)
-                : new(row % InLine * Step.X * larger, top + row / InLine * Pitch - offset);
+                : new(row % InLine * Step.X * larger,
+                    top + row / InLine * Pitch - offset);
             if (AreCards) child.Zoom = larger;
             child.Anchor = child.Pivot = Vector2.Zero;
             LayOutChild(child, size, size);
@@ -198,7 +203,9 @@ public sealed class ScrollList : Node
     {
         if (ahead != 0)
         {
-            float distance = Math.Abs(ahead) < 1 ? ahead : ahead * (1 - MathF.Exp(-Rolling * time));
+            float distance = Math.Abs(ahead) < 1
+                ? ahead
+                : ahead * (1 - MathF.Exp(-Rolling * time));
             Offset += distance;
             ahead -= distance;
         }
@@ -215,8 +222,8 @@ public sealed class ScrollList : Node
     }
 
     /// <summary>
-    /// Scrolls by steps of the mouse wheel, or fractions of them from a
-    /// touchpad. Each step is equally far, however high the rows are.
+    /// Scrolls by steps of the mouse wheel, or by fractions of a step from a
+    /// touchpad. The length of a step doesn't depend on the height of the rows.
     /// </summary>
     public void ScrollByWheel(float steps) =>
         ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, MaxOffset) - offset;

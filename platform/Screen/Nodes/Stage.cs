@@ -1,8 +1,8 @@
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// The root of all widgets. It also assigns pointers to nodes: a finger belongs to the node on which it went down until
-/// it lifts, so several fingers can hold several nodes. A stage needs no window, so tests can lay it out and tap it.
+/// The root of all widgets. It also assigns pointers to nodes: until a finger lifts, it belongs to the node on which it
+/// went down. So several fingers can hold several nodes. A stage needs no window, so tests can lay it out and tap it.
 /// </summary>
 public sealed class Stage
 {
@@ -73,7 +73,9 @@ public sealed class Stage
         next?.FocusChanged(true);
     }
 
-    /// <param name="at">in pixels of the window</param>
+    /// <summary>Handles an event of the mouse or of a finger.</summary>
+    /// <param name="id">0 for the mouse, from 1 for fingers</param>
+    /// <param name="at">position in pixels of the window</param>
     public void Pointer(int id, TouchPhase phase, Vector2 at)
     {
         at /= PixelsPerUnit;
@@ -82,7 +84,7 @@ public sealed class Stage
         {
             if (held.ContainsKey(id)) Pointer(id, TouchPhase.Cancel, at * PixelsPerUnit);
             var hit = Root.HitTest(at);
-            // A double click is meant for what was there before. What has appeared since may cost money.
+            // The second half of a double click must not hit a node that has just appeared: it may cost money.
             bool isDoubleClick = since < DoubleClick && Vector2.Distance(at, clicked) < Near;
             if (hit != null && isDoubleClick && !under.Contains(hit)) return;
             if (Focus != null && hit != Focus.Node) SetFocus(null);
@@ -138,14 +140,14 @@ public sealed class Stage
     }
 
     /// <summary>
-    /// Ignores the second half of a double click, because the widget under the finger has changed its meaning.
+    /// Ignores the second half of a double click. Call it if the widget under the finger now does something else.
     /// </summary>
     public void IgnoreDoubleClick() => under.Clear();
 
     internal void ForgetOldClicks(float time)
     {
         since += time;
-        if (since >= DoubleClick) under.Clear();            // otherwise it would keep removed pages in memory
+        if (since >= DoubleClick) under.Clear();            // it would keep removed nodes in memory
     }
 
     static void Send(Node node, in Touch touch)

@@ -65,7 +65,8 @@ public sealed class TextField : IFocus
     public event Action<string>? Ended;
 
     /// <summary>
-    /// Raised when Enter is pressed. The field has lost the focus by then, and can take it back for another line.
+    /// Raised when Enter is pressed. The field has just lost the focus. A handler can give the focus back, so that the
+    /// player can type another line.
     /// </summary>
     public event Action<string>? Submitted;
 
@@ -106,7 +107,9 @@ public sealed class TextField : IFocus
     public void KeyDown(Key key)
     {
         int before = at > 1 && char.IsLowSurrogate(Text[at - 1]) ? 2 : Math.Min(at, 1);
-        int after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at]) ? 2 : Math.Min(Text.Length - at, 1);
+        int after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at])
+            ? 2
+            : Math.Min(Text.Length - at, 1);
         bool wasChosen = isChosen;
         isChosen = false;
         switch (key)
@@ -140,7 +143,7 @@ public sealed class TextField : IFocus
 
     void Leave() => widget.Scene?.App.Stage.SetFocus(null);
 
-    // Shows the text. Of a long one, only the part around the caret is visible.
+    // Shows the text. If it is too long for the widget, only the part around the caret is visible.
     void Show()
     {
         float room = widget.Size.X - left - right;

@@ -95,7 +95,7 @@ public class Widget : Node
     /// <summary>Whether the mouse is over the widget, with nothing in between.</summary>
     public bool IsHovered { get; internal set; }
 
-    /// <summary>Scale under a finger. 1 is for widgets that react in a way of their own.</summary>
+    /// <summary>Scale under a finger. Set it to 1 if the widget shows touches in another way.</summary>
     public float PressedScale = .96f;
 
     public override bool Contains(Vector2 at) =>
@@ -113,7 +113,7 @@ public class Widget : Node
     public void Click()
     {
         if (clicked == null) return;
-        var stage = Scene?.App.Stage;                        // the page may be gone afterwards
+        var stage = Scene?.App.Stage;                        // the handler may remove the widget from its scene
         clicked();
         if (!IsQuiet) stage?.Click(this);
     }
@@ -122,8 +122,8 @@ public class Widget : Node
     public bool IsButton => clicked != null;
 
     /// <summary>
-    /// Whether the widget shows that it is hovered or pressed. One that
-    /// fills the window doesn't, because it isn't a single object.
+    /// Whether the widget shows that it is hovered or pressed. A widget that covers more
+    /// than a third of the window doesn't, because it isn't a single object.
     /// </summary>
     bool IsPressable => IsButton && IsActive
         && Bounds.Width * Bounds.Height < Stage.DesignSize.X * Stage.DesignSize.Y / 3;
@@ -209,7 +209,7 @@ public class Widget : Node
 
     bool Down => IsPressed && IsActive;
 
-    // Buttons have looks of their own for being pressed or disabled.
+    // Returns the look for the current state. Buttons can have separate looks for being pressed or disabled.
     Look GetShownLook(Painter painter)
     {
         string other = "";
@@ -263,7 +263,7 @@ public class Widget : Node
             painter.DrawPicture(pip, box, tint);
     }
 
-    /// <summary>Finds the picture of a look in the right size, if anything has changed.</summary>
+    /// <summary>Finds the picture of a look in the current size, if the look or the size has changed.</summary>
     internal void Find(Painter painter, Look shown)
     {
         float pixels = painter.PixelsPerUnit * TotalZoom;

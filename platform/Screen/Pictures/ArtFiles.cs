@@ -8,8 +8,8 @@ using Svg.Skia;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Reads SVG files. Parsing one takes up to a second, drawing it a millisecond. Parsed files are
-/// therefore kept in the user's folder, and used as long as the original stays the same. Thread-safe.
+/// Reads SVG files. Parsing a file takes up to a second, drawing it a millisecond. Parsed files are
+/// therefore kept in the user's folder, and used until the original changes. Thread-safe.
 /// </summary>
 /// <param name="heroes">the folder of all heroes; the drawings of a single hero are in its own folder</param>
 public sealed partial class ArtFiles(string art, string? cacheFolder = null, string? heroes = null)
@@ -20,7 +20,7 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
         MaxDegreeOfParallelism = Math.Max(1, Environment.ProcessorCount / 2)
     };
 
-    // The colours of the teams. Drawings have those of the player's team, which are replaced for the opponents.
+    // The colours of the teams. Drawings contain the colours of the player's team. For opponents, they are replaced.
     static readonly Dictionary<string, string> opponentColours = new()
     {
         ["#A9DCFF"] = "#FFC2A8",
@@ -46,7 +46,7 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
     public Artwork ReadParts(string name, bool forOpponents = false) =>
         artworks.GetOrAdd((forOpponents ? "!" : "/") + name, _ => new(() => Read(name, false, forOpponents))).Value;
 
-    /// <summary>Parses every drawing that isn't kept yet, so that the first start is as fast as any other.</summary>
+    /// <summary>Parses every drawing that isn't stored yet, so that the first start is as fast as later ones.</summary>
     public void PrepareAll()
     {
         var shared = Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories)
@@ -159,15 +159,15 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
             : throw new InvalidDataException($"{name}.svg can't be drawn");
     }
 
-    // Returns a copy, because disposing the reader disposes its picture,
-    // too, and keeping it would keep the whole document in memory.
+    // Returns a copy of the picture. Disposing the reader would dispose the original,
+    // and without disposing it, the whole document would stay in memory.
     static SKPicture Copy(SKPicture picture)
     {
         using var data = picture.Serialize();
         return SKPicture.Deserialize(data);
     }
 
-    // Returns the area that a picture covers. It is drawn at half its size to find that out.
+    // Returns the area that a picture covers. To find it, the picture is drawn at half its size.
     static unsafe Box Covered(SKPicture picture)
     {
         int width = (int)picture.CullRect.Width / 2 + 1, height = (int)picture.CullRect.Height / 2 + 1;

@@ -5,8 +5,8 @@ using SkiaSharp;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Stores parsed drawings, one small file for each: those that came with the program, and those parsed
-/// on this machine. Losing them only makes the start slower, so no error in here stops the game.
+/// Stores parsed drawings, each in a small file. Some files come with the program, others are written on
+/// this machine. Losing them only makes the start slower, so this class ignores errors.
 /// </summary>
 sealed class ArtStore(string? folder)
 {

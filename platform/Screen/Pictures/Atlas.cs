@@ -11,15 +11,15 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     const int Side = 2048;
 
     /// <summary>
-    /// Creating a large page takes longer than a rendered frame may, so one is
-    /// prepared in a quiet moment. If none is ready, a small one is created.
+    /// Side of a small page in pixels. Creating a large page takes longer than a rendered frame may, so a
+    /// large page is prepared in a quiet moment. If no large page is ready, a small page is created.
     /// </summary>
     const int SmallSide = 1024;
 
     /// <summary>Number of rendered frames without a new picture that count as a quiet moment.</summary>
     const int Calm = 30;
 
-    /// <summary>96 MB, enough for home with some screens, and a match.</summary>
+    /// <summary>Maximum pixels of all pages: 96 MB, enough for home with some screens, and a match.</summary>
     const int MaxPixels = 24 << 20;
 
     readonly List<AtlasPage> pages = [], large = [];
@@ -37,15 +37,15 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>Whether the atlas holds so much that it should be emptied before a new scene.</summary>
     public bool IsFull => pages.Concat(large).Sum(static page => (int)(page.Size.X * page.Size.Y)) > MaxPixels;
 
-    /// <summary>Whether pictures are requested ahead of time. Those are painted by other threads.</summary>
+    /// <summary>Whether pictures are requested before they are needed. Other threads paint such pictures.</summary>
     internal bool IsAhead { get; set; }
 
-    /// <summary>Number of pictures drawn ahead of time that have no place yet.</summary>
+    /// <summary>Number of pictures that were requested ahead of time and have no place on a page yet.</summary>
     internal int Coming => coming.Count;
 
     /// <summary>
-    /// Draws a picture of this size in pixels and keeps it. An
-    /// empty border prevents neighbours from showing at its edge.
+    /// Draws a picture of this size in pixels and keeps it. An empty border
+    /// prevents pictures next to it on the page from showing at its edge.
     /// </summary>
     /// <param name="isApart">whether the picture gets a texture of its own</param>
     public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null, bool isApart = false)
@@ -111,8 +111,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     }
 
     /// <summary>
-    /// Places a picture that was drawn ahead of time and is needed now. While
-    /// more are being drawn ahead, it can wait, because nothing is shown.
+    /// Places a picture that was requested ahead of time and is needed now. While pictures
+    /// are only being prepared, the picture needs no place, because nothing is shown.
     /// </summary>
     internal void EnsurePlaced(Picture picture)
     {
@@ -127,8 +127,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     }
 
     /// <summary>
-    /// Paints everything that the graphics card is about to draw. This
-    /// thread starts at the end, because the others start at the beginning.
+    /// Paints everything that the graphics card is about to draw. This thread starts
+    /// at the end of the list, because the other threads start at the beginning.
     /// </summary>
     internal void PaintPending()
     {
@@ -181,7 +181,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         if (calm > Calm && spare.Count == 0) spare.Push(new(device, Side, Side));
     }
 
-    /// <summary>Forgets all pictures. Large pages are used again.</summary>
+    /// <summary>Forgets all pictures. Large pages are kept for new pictures.</summary>
     public void Clear()
     {
         coming.Clear();

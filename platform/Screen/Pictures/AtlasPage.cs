@@ -25,7 +25,9 @@ sealed class AtlasPage(GraphicsDevice device, int width, int height)
         used = 0;
     }
 
-    /// <summary>Finds room on the shelf that fits best, or on a new one. Returns false if there is none.</summary>
+    /// <summary>
+    /// Reserves room for a picture on the shelf that fits best, or on a new shelf. Returns false if the page is full.
+    /// </summary>
     /// <param name="isTight">whether the page is nearly full, so that a low picture may use a high shelf</param>
     public bool Reserve(int wide, int high, bool isTight, out (int X, int Y) corner)
     {
@@ -39,7 +41,7 @@ sealed class AtlasPage(GraphicsDevice device, int width, int height)
         }
         if (best < 0 && wide <= width && used + high <= height)
         {
-            // Slightly higher, so that other pictures fit, too.
+            // Make the shelf slightly higher, so that slightly higher pictures fit, too.
             int room = Math.Min(high + high / 8, height - used);
             shelves.Add(new() { Top = used, Height = room });
             used += room;

@@ -17,7 +17,7 @@ public sealed class Photos
     public SKImage? Get(string name) => photos.GetValueOrDefault(name);
 
     /// <summary>
-    /// Reads an image file. Returns null if it isn't one, or if it is so large that it could exhaust the memory.
+    /// Reads an image file. Returns null if the file isn't an image, or is so large that it could exhaust the memory.
     /// </summary>
     public static SKImage? Read(byte[] file)
     {

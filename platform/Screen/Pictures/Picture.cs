@@ -5,7 +5,7 @@ using SkiaSharp;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// A picture on an atlas page. One that is drawn ahead of time
+/// A picture on an atlas page. A picture that is requested ahead of time
 /// gets its place when it has been painted, or when it is needed.
 /// </summary>
 public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
@@ -43,7 +43,7 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
 
     internal bool IsPaintedInBackground { get; init; }
 
-    /// <summary>The drawing that is still to be painted, or null.</summary>
+    /// <summary>The drawing, until it has been painted; then null.</summary>
     internal PaintJob? PaintJob;
 
     /// <summary>Upper left corner on the page, including the empty border.</summary>
@@ -58,8 +58,8 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
 }
 
 /// <summary>
-/// A drawing that is being painted. It is divided into bands, which
-/// are painted by other threads and by the one that needs the picture.
+/// A drawing that is being painted. It is divided into bands. Other threads paint
+/// them, and so does the thread that needs the picture.
 /// </summary>
 sealed class PaintJob : IThreadPoolWorkItem
 {

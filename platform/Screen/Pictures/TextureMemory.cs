@@ -5,9 +5,9 @@ using Microsoft.Xna.Framework.Graphics;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Calls the graphics driver directly where that saves time. Without a graphics card, only
-/// textures in BGRA order are drawn fast, which saves a third of the time for a rendered
-/// frame in a match. Filling a texture in here doesn't wait until the previous frame is done.
+/// Calls the graphics driver directly, which saves time in two cases. Without a graphics card, textures in
+/// BGRA order are drawn faster: a rendered frame in a match takes a third less time. And filling a texture
+/// with these methods doesn't wait until the previous frame is done.
 /// </summary>
 static unsafe class TextureMemory
 {
@@ -43,7 +43,7 @@ static unsafe class TextureMemory
     }
 
     /// <summary>
-    /// Gives the target new, empty memory in BGRA order. That makes no difference for code that reads it.
+    /// Gives the target new, empty memory in BGRA order. Code that reads the target needn't know the order.
     /// </summary>
     public static RenderTarget2D UseBgra(this RenderTarget2D target)
     {
@@ -63,14 +63,14 @@ static unsafe class TextureMemory
     }
 
     /// <summary>
-    /// Waits until everything is drawn. If there is no window to
-    /// show it, the driver would otherwise queue more and more.
+    /// Waits until everything is drawn. Without a window that shows the
+    /// frames, the driver would otherwise queue more and more of them.
     /// </summary>
     public static void Finish() => finish();
 
     /// <summary>
     /// Configures how the C library returns memory. Without a graphics card, textures are in the process's own
-    /// memory. The gaps that large ones leave would accumulate, so they are returned to the system at once. Free
+    /// memory. Large textures would leave more and more gaps, so their memory is returned to the system at once. Free
     /// memory at the end of the heap is kept: requesting it again for each rendered frame took a third of the time.
     /// </summary>
     public static void ConfigureAllocator()

@@ -17,8 +17,8 @@ public sealed class PartPictures(Atlas atlas)
     readonly Dictionary<(Puppet, int), Picture?[]> drawn = [];
 
     /// <summary>
-    /// While the camera zooms: how much larger everything will be
-    /// at the end. Redrawing it for each step would take too long.
+    /// While the camera zooms: how much larger everything will be at the end.
+    /// Redrawing all parts for each step of the zoom would take too long.
     /// </summary>
     public float Zoom { get; set; } = 1;
 
@@ -51,8 +51,8 @@ public sealed class PartPictures(Atlas atlas)
             Draw(pictures, new() { Part = puppet.Parts[part], Index = part }, pixels);
     }
 
-    // Small parts are drawn at twice their size, large ones a little larger than
-    // needed. The sizes come in steps, so that similar ones share a picture.
+    // Small parts are drawn at twice their size, large parts a little larger than
+    // needed. Sizes are rounded up in steps, so that similar sizes share a picture.
     int Step(float pixels)
     {
         pixels *= Zoom;

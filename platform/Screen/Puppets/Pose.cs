@@ -49,7 +49,7 @@ public sealed class Pose
         {
             var part = puppet.Parts[i];
             bool face = part.Id.StartsWith("face"), moves = clip?.Tracks.ContainsKey(part.Id) == true;
-            if (part.Hidden && !face && !moves) continue;                  // nothing will show it
+            if (part.Hidden && !face && !moves) continue;                  // the clip never shows this part
             var joint = joints[Find(part.Id)];
             joint.Part = i;
             joint.Face = face;
@@ -111,7 +111,7 @@ public sealed class Pose
         return placed.AsSpan(0, count);
     }
 
-    /// <summary>Calculates where a joint is. Its parent has to be calculated first.</summary>
+    /// <summary>Calculates the position of a joint. Call this for its parent first.</summary>
     /// <returns>steps forward in the drawing order</returns>
     float Place(int i, float frame)
     {
@@ -143,8 +143,8 @@ public sealed class Pose
     }
 
     /// <summary>
-    /// Returns how far the highest tip of head, ears and hat is below
-    /// the ground point at a frame. The value is usually negative.
+    /// Returns the y coordinate of the highest tip of head, ears and hat at a frame, relative
+    /// to the ground point. It is usually negative, because y points down.
     /// </summary>
     public float TopOfHead(float frame)
     {
@@ -160,7 +160,7 @@ public sealed class Pose
         return top;
     }
 
-    /// <summary>The same value at the first frame, calculated once.</summary>
+    /// <summary>The result of <see cref="TopOfHead"/> for the first frame, calculated once.</summary>
     public float FirstTopOfHead => firstTop ??= TopOfHead(0);
 
     /// <summary>

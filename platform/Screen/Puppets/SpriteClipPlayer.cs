@@ -143,7 +143,7 @@ public sealed class SpriteClipPlayer
         {
             var box = part.Part.Bounds;
             if (box.IsEmpty || layer != EffectLayer.All && layer == EffectLayer.Above != part.Part.IsAbove) continue;
-            // The picture should have been prepared.
+            // Scripts with "trace on" reveal pictures that should have been prepared before.
             if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {look.Name} {part.Part.Id}");
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
             var place = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.Transform * to;

@@ -5,8 +5,9 @@ namespace Velmora.Screen.Scenes;
 /// <summary>
 /// Behaviour that is attached to a node. <see cref="OnCreate"/> is called when the node enters a scene,
 /// <see cref="OnStart"/> before the first update, <see cref="OnUpdate"/> and <see cref="OnLateUpdate"/> for every
-/// rendered frame while the node is shown, <see cref="OnShow"/> and <see cref="OnHide"/> when that changes, and
-/// <see cref="OnDestroy"/> once at the end. A component that throws an exception is removed, and the others go on.
+/// rendered frame while the node is shown, <see cref="OnShow"/> and <see cref="OnHide"/> when the node appears or
+/// disappears, and <see cref="OnDestroy"/> once at the end. If a component throws an exception, only this component is
+/// removed.
 /// </summary>
 public abstract class Component
 {

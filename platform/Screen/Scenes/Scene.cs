@@ -6,8 +6,8 @@ namespace Velmora.Screen.Scenes;
 /// <summary>
 /// The content of the screen: widgets under <see cref="Root"/> and, behind them, what <see cref="OnDraw"/>
 /// paints. <see cref="OnCreate"/> is called when the scene is loaded, <see cref="OnStart"/> before the first
-/// update. Then, for every rendered frame, follow <see cref="OnUpdate"/>, <see cref="OnLateUpdate"/> (after
-/// all updates) and <see cref="OnDraw"/>. <see cref="OnDestroy"/> comes at the end.
+/// update. <see cref="OnUpdate"/>, <see cref="OnLateUpdate"/> (after all updates) and <see cref="OnDraw"/>
+/// are called for every rendered frame, and <see cref="OnDestroy"/> at the end.
 /// </summary>
 public abstract class Scene
 {
@@ -22,7 +22,7 @@ public abstract class Scene
         Scene = this
     };
 
-    /// <summary>The name by which the scene is found. By default, it is that of the class.</summary>
+    /// <summary>The name by which the scene is found. By default, it is the name of the class.</summary>
     public virtual string Name => GetType().Name;
     public Node Root { get; }
     public App App { get; private set; } = null!;

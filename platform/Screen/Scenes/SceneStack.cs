@@ -3,8 +3,8 @@ using Velmora.Screen.Drawing;
 namespace Velmora.Screen.Scenes;
 
 /// <summary>
-/// The loaded scenes. Each is drawn over the ones before it.
-/// Changes that are requested during an update are made after it.
+/// The loaded scenes. Each scene is drawn over the previous ones. Changes
+/// that are requested during an update are made after the update.
 /// </summary>
 public sealed class SceneStack(App app)
 {

@@ -3,7 +3,7 @@ using Velmora.Running;
 namespace Velmora.Screen.Scenes;
 
 /// <summary>
-/// Holds the only component of a type that a game has, as long as it exists:
+/// Gives access to a component of which a game has only one, until the component ends:
 /// <code>
 /// static readonly SingletonComponent&lt;Shop&gt; own = new();
 /// public static Shop? Instance { get => own.Value; private set => own.Value = value; }       // set in its OnCreate

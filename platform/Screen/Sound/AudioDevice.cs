@@ -38,7 +38,8 @@ public sealed unsafe partial class AudioDevice : IDisposable
             WatchDefaultDevice();
             IntPtr device = alcOpenDevice(null);
             if (device != 0) return new(device);
-            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);      // it has logged the reason already
+            // The library has logged the reason. Later attempts must not log it again.
+            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);
         }
         catch (TypeLoadException) { }                          // there is no sound library
         return null;
@@ -72,7 +73,7 @@ public sealed unsafe partial class AudioDevice : IDisposable
         return new(alcLoopbackOpenDeviceSOFT(null), wanted);
     }
 
-    /// <summary>Whether the device is still there, and is still the one that the player has chosen.</summary>
+    /// <summary>Whether the device is connected, and the system's default device hasn't changed.</summary>
     public bool IsCurrentDevice
     {
         get
@@ -123,7 +124,7 @@ public sealed unsafe partial class AudioDevice : IDisposable
     }
 
     // All sounds come from a half circle in front of the listener,
-    // so that those at the side aren't louder than the others.
+    // so that sounds at the side aren't louder than sounds in front.
     static void Turn(uint voice, in VoiceSettings settings)
     {
         alSourcef(voice, Gain, settings.Volume);

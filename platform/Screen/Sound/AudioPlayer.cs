@@ -7,8 +7,9 @@ sealed record LoadedSound(float Seconds, AudioDevice? Output = null, uint Kept =
 /// Plays all sounds. Files are in data/sounds and named without extension: <c>app.Sound.Play("ui/SaleSound")</c>.
 /// The sounds of a hero are in its folder, such as "heroes/lizi/attack".
 /// To stop or fade a sound, or to wait for it, use an <see cref="AudioSource"/>. Without an audio device, the game
-/// runs as always, but in silence. <paramref name="silent"/> does the same on purpose.
+/// runs silently.
 /// </summary>
+/// <param name="silent">plays nothing, even if there is an audio device</param>
 /// <param name="find">finds the audio device; by default, that of the machine</param>
 public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevice?>? find = null) : IDisposable
 {
@@ -49,7 +50,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     public Vector2 ListenerPosition { get; set; }
 
     /// <summary>
-    /// The distance from which a sound can't be heard any more, and the one up to which it is loudest.
+    /// The distance beyond which a sound can't be heard, and the distance up to which it has its full volume.
     /// </summary>
     public float MaxDistance { get; set; } = 24;
     public float FullVolumeDistance { get; set; } = 8;
@@ -57,7 +58,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     public bool Has(string name) => FileOf(name) != null;
 
     /// <summary>
-    /// Plays a sound once. Returns null if the same one has only just started, or is already playing several times.
+    /// Plays a sound once. Returns null if the same sound has only just started, or is playing several times.
     /// </summary>
     public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0,
         SoundKind kind = SoundKind.Screen)
@@ -79,7 +80,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     }
 
     /// <summary>
-    /// Whether a sound may start now. Two equal ones at once would only be a single one that is twice as loud.
+    /// Whether a sound may start now. Two equal sounds that start together would only sound like a louder one.
     /// </summary>
     internal bool CanStart(string name) => !started.TryGetValue(name, out double last)
         || time - last >= MinRepeatSeconds;
@@ -99,8 +100,8 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     {
         if (files.TryGetValue(name, out var task)) return task;
         var device = output;
-        // A silent game reads only a few bytes, and waits for them:
-        // that way, it plays the same sounds on every machine.
+        // A silent game reads only a few bytes of the file. It waits for them, so
+        // that scripts and tests get the same sounds on every machine.
         return files[name] = silent ? Task.FromResult(Load(name, null)) : Task.Run(() => Load(name, device));
     }
 
@@ -158,8 +159,8 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     }
 
     /// <summary>
-    /// Finds another device if there is none, or if the current one has
-    /// been removed, such as headphones. Playing sounds go on there.
+    /// Finds another device if there is none, or if the current device has been removed,
+    /// such as headphones. Sounds that are playing continue on the new device.
     /// </summary>
     void KeepDevice()
     {

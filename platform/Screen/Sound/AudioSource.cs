@@ -1,11 +1,11 @@
 namespace Velmora.Screen.Sound;
 
-/// <summary>How a source sounds from now on.</summary>
+/// <summary>The settings with which a source plays until it gets new ones.</summary>
 public readonly record struct VoiceSettings(
     AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
 
 /// <summary>
-/// A source that plays one sound at a time, such as a hero's voice or the music. Starting another sound ends the first.
+/// A source that plays one sound at a time, such as a hero's voice or the music. A new sound ends the previous one.
 /// </summary>
 public sealed class AudioSource(AudioPlayer speaker)
 {
@@ -39,7 +39,7 @@ public sealed class AudioSource(AudioPlayer speaker)
     /// <summary>Whether the sound belongs to the player's hero, so that it is heard from any distance.</summary>
     bool ConcernsOwnHero => Kind is SoundKind.Own or SoundKind.Pain;
 
-    /// <summary>Whether the speaker made this source for one sound and uses it again afterwards.</summary>
+    /// <summary>Whether the player created this source for a single sound, and reuses it when the sound ends.</summary>
     internal bool IsPooled { get; init; }
 
     public void Play()
@@ -66,7 +66,7 @@ public sealed class AudioSource(AudioPlayer speaker)
         voice = 0;
     }
 
-    /// <summary>Goes on with another audio device, at the position that the sound has reached.</summary>
+    /// <summary>Continues on another audio device, at the position that the sound has reached.</summary>
     internal void Move()
     {
         voice = 0;
@@ -76,7 +76,7 @@ public sealed class AudioSource(AudioPlayer speaker)
     /// <summary>Fades out over this time, then stops.</summary>
     public void Fade(float seconds) => fadeSpeed = 1 / Math.Max(seconds, .01f);
 
-    // Files are read on other threads. A sound that isn't loaded yet starts with the first rendered frame after that.
+    // Called when the file has been read, which happens on another thread: at once, or in a later rendered frame.
     void Begin()
     {
         sound = file!.Result;

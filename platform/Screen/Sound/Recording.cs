@@ -40,7 +40,7 @@ public sealed class Recording
     static Recording ReadOgg(string file)
     {
         using var reader = new VorbisReader(file);
-        // Some files return a few more samples than their header says. Those are noise.
+        // Some files return a few more samples than their header says. The additional samples are noise.
         var samples = new byte[reader.TotalSamples * reader.Channels * 2];
         var part = new float[8192 * reader.Channels];
         int at = 0;

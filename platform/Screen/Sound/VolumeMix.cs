@@ -23,8 +23,8 @@ public enum SoundKind
 }
 
 /// <summary>
-/// The volume of each kind of sound, as a share of that in its file, and which sounds
-/// are lowered for others. <c>velmora sound listen</c> measures the result.
+/// The volume of each kind of sound, as a share of the volume in its file. Some sounds are lowered
+/// while others play. <c>velmora sound listen</c> measures the result.
 /// </summary>
 public sealed class VolumeMix
 {
@@ -32,8 +32,8 @@ public sealed class VolumeMix
     const float HushTime = .05f, BackTime = .5f, CalmTime = 3;
 
     /// <summary>
-    /// Seconds to wait for the next blow before other sounds fade
-    /// in again. Otherwise they would swell between two blows.
+    /// Seconds to wait for the next blow before other sounds fade in
+    /// again. Otherwise they would become louder between two blows.
     /// </summary>
     const float NextBlow = 1.2f;
 
@@ -80,17 +80,17 @@ public sealed class VolumeMix
     }
 
     /// <summary>
-    /// Current volume of everything but speech; of surrounding sounds, because
-    /// there are many; of these and the music, because of the player's hero.
+    /// Current factors: for all sounds except speech while somebody speaks; for surrounding sounds
+    /// if there are many; for surrounding sounds and the music while the player's hero fights.
     /// </summary>
     float hush = 1, crowd = 1, besideOwn = 1;
 
-    /// <summary>Seconds until the sounds beside the player's hero fade in again.</summary>
+    /// <summary>Seconds until surrounding sounds and the music fade in again after a blow or speech.</summary>
     float busy;
 
     /// <summary>Adjusts the volumes to what is playing now.</summary>
-    /// <param name="volume">of everything except the music; at 0,
-    /// nothing is lowered for sounds that nobody hears</param>
+    /// <param name="volume">volume of all sounds except the music; if it is 0,
+    /// the player hears none of them, so nothing is lowered for them</param>
     internal void Follow(List<AudioSource> playing, float seconds, float volume)
     {
         bool isSpoken = false;
@@ -117,7 +117,7 @@ public sealed class VolumeMix
     /// <summary>Returns the factor that makes several sounds together as loud as one at this volume.</summary>
     static float GetLimitFactor(float power, float max) => power > max * max ? max / MathF.Sqrt(power) : 1;
 
-    /// <summary>Returns the current volume of a kind of sound, which may be lowered for others.</summary>
+    /// <summary>Returns the current volume of a kind of sound, which may be lowered while other sounds play.</summary>
     internal float ShareOf(SoundKind kind) => kind switch
     {
         SoundKind.Speech => 1,

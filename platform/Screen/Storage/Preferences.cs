@@ -7,8 +7,8 @@ namespace Velmora.Screen.Storage;
 
 /// <summary>
 /// The settings of this device: numbers and texts by name, in one file in the user's settings folder. The
-/// file is replaced as a whole, so that a crash leaves the old one or the new one. A damaged file is set aside. Several
-/// windows share it, so each writes only what it has changed.
+/// file is replaced as a whole, so that a crash leaves the old file or the new one. A damaged file is renamed. Several
+/// windows share the file, so each window writes only what it has changed.
 /// </summary>
 public sealed class Preferences
 {
@@ -31,11 +31,11 @@ public sealed class Preferences
     }
 
     /// <summary>
-    /// Whether the stored settings are known. If not, the file can't be read, and stays as it is until it can.
+    /// Whether the stored settings could be read. If not, the file isn't changed until it can be read.
     /// </summary>
     public bool IsRead { get; }
 
-    /// <summary>Why the last changes couldn't be saved; null if they were, or if there are none.</summary>
+    /// <summary>The reason why the last changes couldn't be saved; null if all changes are saved.</summary>
     public string? SaveError { get; private set; }
 
     public IEnumerable<string> Names => values.Select(static value => value.Key);
@@ -67,7 +67,7 @@ public sealed class Preferences
         try
         {
             Write(now.ToJsonString());
-            changed.Clear();                                    // only now, so that a failed attempt is repeated
+            changed.Clear();                                    // after a failed attempt, the keys stay in the list
             SaveError = null;
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException)
@@ -108,7 +108,8 @@ public sealed class Preferences
     }
 
     /// <summary>
-    /// Returns null if the file can't be read at the moment, or is damaged and can't be set aside. It must then stay.
+    /// Returns null if the file can't be read at the moment, or is damaged and can't be renamed. The caller must not
+    /// overwrite the file then.
     /// </summary>
     JsonObject? Read()
     {
@@ -129,8 +130,9 @@ public sealed class Preferences
         catch (JsonException) { return null; }
     }
 
-    /// <summary>Returns a name that no file has, because an earlier damaged file may contain more than this
-    /// one.</summary>
+    /// <summary>
+    /// Returns a name that no file has. An earlier damaged file must not be replaced, because it may contain more.
+    /// </summary>
     static string FindFreeName(string name)
     {
         string free = name;

@@ -71,7 +71,7 @@ public sealed partial class ScreenCheck
         return found.Order(StringComparer.Ordinal);
     }
 
-    /// <summary>Returns the pieces of a sheet. Only they have a position there.</summary>
+    /// <summary>Returns the pieces of a sheet: the elements that have a position on it.</summary>
     static IEnumerable<string> PiecesOf(string sheet) =>
         XDocument.Load(sheet).Root!.Elements().Where(part => part.Attribute("data-rect") != null)
             .Select(part => (string?)part.Attribute("id") ?? "");

@@ -34,7 +34,7 @@ public sealed class ScreenTable
     public IEnumerable<string> States => (table["states"] as JsonObject)?.Select(s => s.Key) ?? [];
 
     /// <summary>
-    /// Returns the whole screen. <paramref name="below"/> adds the other screen that the table puts behind it.
+    /// Returns the whole screen. <paramref name="below"/> adds the screen that the table shows behind this one.
     /// </summary>
     public JsonObject Tree(string? state = null, bool samples = true, bool below = true)
     {
@@ -60,7 +60,7 @@ public sealed class ScreenTable
             if (id != "about" && !Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" for the state {state}");
     }
 
-    /// <summary>Returns one of the parts by itself, for rows and other copies.</summary>
+    /// <summary>Returns a single part of the table, for rows and other copies.</summary>
     public JsonObject Part(string part, bool samples = false)
     {
         var made = Expand(new() { ["use"] = part }, samples, false);
@@ -68,7 +68,7 @@ public sealed class ScreenTable
         return made;
     }
 
-    /// <summary>Removes sample texts. The game sets the real ones when it knows them.</summary>
+    /// <summary>Removes sample texts. The game sets the real texts when it knows them.</summary>
     static void Clear(JsonObject widget)
     {
         if (widget["values"] != null
@@ -90,7 +90,7 @@ public sealed class ScreenTable
 
     string PathOf(string file) => Path.Combine(folder, file + ".json");
 
-    /// <summary>Returns file and line of something that the table names.</summary>
+    /// <summary>Returns the file and line in which a text occurs, for error messages.</summary>
     public string GetLocation(string named)
     {
         string written = JsonSerializer.Serialize(named, plain);
@@ -123,7 +123,8 @@ public sealed class ScreenTable
             else part = (JsonObject)(parts[use] ?? throw Fault(use, $"no part \"{use}\"")).DeepClone();
             if (n["at"] != null && part["at"] is JsonArray drawn)
                 part["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
-            foreach (var (key, value) in n) if (key is not ("use" or "set" or "kids")) part[key] = value?.DeepClone();
+            foreach (var (key, value) in n)
+                if (key is not ("use" or "set" or "kids")) part[key] = value?.DeepClone();
             if (n["kids"] is JsonArray more)
             {
                 if (part["kids"] is not JsonArray children)
@@ -138,7 +139,8 @@ public sealed class ScreenTable
             return part;
         }
         if (n["kids"] is JsonArray kids)
-            for (int i = 0; i < kids.Count; i++) kids[i] = Expand((JsonObject)kids[i]!.DeepClone(), samples, below);
+            for (int i = 0; i < kids.Count; i++)
+                kids[i] = Expand((JsonObject)kids[i]!.DeepClone(), samples, below);
         if (n["rows"] is JsonArray rows)
         {
             n["clip"] ??= true;

@@ -11,7 +11,7 @@ namespace Velmora.Screen.Tables;
 /// Builds the widgets of a screen from its table in data/screens.
 /// <code>
 /// var hud = scene.Root.Add(app.Screens.Build("hud"));          // all widgets, found by their IDs
-/// var line = app.Screens.Part("hud", "noteLine");               // one of its parts, for rows and other copies
+/// var line = app.Screens.Part("hud", "noteLine");               // a part of the table, for rows and other copies
 /// </code>
 /// </summary>
 public sealed class Screens(string folder, TextTable texts)
@@ -68,7 +68,8 @@ public sealed class Screens(string folder, TextTable texts)
     {
         Node node;
         if (t["rows"] != null && t["kids"] == null) node = List(table, t);
-        else if (t["look"] != null || t["text"] != null || t["tap"] != null || t["id"] != null) node = Widget(table, t);
+        else if (t["look"] != null || t["text"] != null || t["tap"] != null || t["id"] != null)
+            node = Widget(table, t);
         else node = new();
         node.Ids = ((string?)t["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
         if (t["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
@@ -140,7 +141,7 @@ public sealed class Screens(string folder, TextTable texts)
     }
 
     // The map has 86 x 22 cells of 2 world units, starting at -105, -17. On the screen,
-    // a cell is 8 wide. "seen" are sample positions of units that reveal it.
+    // a cell is 8 wide. "seen" are sample positions of units that reveal the map around them.
     static CellMask Cells(JsonArray? seen)
     {
         var mask = new CellMask(86, 22, new(-108, -44.5f), new(8));

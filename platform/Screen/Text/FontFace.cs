@@ -23,7 +23,7 @@ public sealed class FontFace
 
     /// <summary>
     /// Fallback fonts for Linux, where the system isn't searched for missing characters. The
-    /// first has most alphabets, the others those of India and Thailand.
+    /// first font has most alphabets, the others have those of India and Thailand.
     /// </summary>
     static readonly Lazy<SKFont[]> wide = new(static () =>
     {
@@ -45,7 +45,9 @@ public sealed class FontFace
     readonly SKFont ruler;
     readonly ConcurrentDictionary<int, float> widths = new();
 
-    /// <summary>Typefaces for characters that this one doesn't have, because players write in all scripts.</summary>
+    /// <summary>
+    /// Typefaces for characters that the game's typeface lacks, because players write in all scripts.
+    /// </summary>
     readonly ConcurrentDictionary<int, SKTypeface?> others = new();
 
     static string FallbackFileOf(string name)
@@ -86,7 +88,7 @@ public sealed class FontFace
     const ushort Box = 0;
 
     /// <summary>
-    /// Returns the outline of a character. One that no font has becomes
+    /// Returns the outline of a character. A character that no font has becomes
     /// a box: if it were left out, two names could look the same.
     /// </summary>
     internal SKPath? Draw(int rune, SKFont font, out bool isBox)

@@ -4,8 +4,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Text;
 
 /// <summary>
-/// A drawn character: its picture, and the position of the picture
-/// relative to that of the character on the line, in pixels.
+/// A drawn character: its picture, and the offset of the picture
+/// from the character's position on the line, in pixels.
 /// </summary>
 readonly record struct Glyph(Picture? Picture, Vector2 At);
 
@@ -22,8 +22,8 @@ sealed class Glyphs(Atlas atlas)
     public const float Dark = -1;
 
     /// <summary>
-    /// Value for <c>outline</c>: the character itself, to be shown on
-    /// its outline. It is drawn bolder, so that it stays readable there.
+    /// Value for <c>outline</c>: the character itself, to be shown on its
+    /// outline. It is drawn bolder, so that it stays readable.
     /// </summary>
     public const float Strong = -2;
 
@@ -32,7 +32,7 @@ sealed class Glyphs(Atlas atlas)
 
     /// <param name="rune">a character, or a shape of joined letters</param>
     /// <param name="outline">width of the line around the character, or 0 for the character itself</param>
-    /// <param name="shift">position in quarters of a pixel to the right of a whole one</param>
+    /// <param name="shift">distance to the right of a whole pixel, in quarters of a pixel</param>
     public Glyph Get(FontFace face, int rune, int size, float outline, int shift)
     {
         var key = new Key(rune, face == FontFace.Bold, (short)size, (short)MathF.Round(outline * 4), (byte)shift);
@@ -68,8 +68,8 @@ sealed class Glyphs(Atlas atlas)
                 }
             };
             canvas.Translate(shift - x, -y);
-            // Characters that are drawn as text become slightly bolder. That
-            // is right for light ones, but not for dark ones and outlines.
+            // Characters that are drawn as text become slightly bolder. That is right
+            // for light characters, but not for dark characters and outlines.
             if (outline != 0 || rune < 0 || isBox) canvas.DrawPath(path, paint);
             else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
         });

@@ -44,7 +44,9 @@ public static class RichText
         ["gray"] = Colours.Parse("#808080")
     };
 
-    /// <summary>Escapes a player's text before it is put into another one: tags in it are shown as text.</summary>
+    /// <summary>
+    /// Escapes a player's text, so that it can be inserted into another text: tags in it have no effect and are shown.
+    /// </summary>
     public static string Escape(string words) => words.Replace("<", "<" + NoTag);
 
     /// <summary>

@@ -58,7 +58,7 @@ public sealed class TextBlock
     /// <param name="shrinks">if false, the text keeps its size and only breaks into lines</param>
     /// <param name="isLabel">whether the text stays on one line if it can</param>
     /// <param name="isEven">whether to make the lines equally long, without adding
-    /// any: in a centred text, no word should be alone on its line</param>
+    /// lines: in a centred text, no word should be alone on its line</param>
     public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false,
         bool isEven = false)
     {
@@ -122,7 +122,8 @@ public sealed class TextBlock
         for (float share = 1 - step; share >= min; share -= step)
         {
             Break(width * share);
-            if (lines.Count == count && Torn <= torn && lines.TrueForAll(line => line.Width <= width * share)) continue;
+            bool fits = lines.TrueForAll(line => line.Width <= width * share);
+            if (fits && lines.Count == count && Torn <= torn) continue;
             Break(width * (share + step));
             return;
         }
@@ -167,8 +168,8 @@ public sealed class TextBlock
     }
 
     /// <summary>
-    /// Returns where a line has to end, and where the last clause in it ends.
-    /// The latter is 0 if there is none, or if the line needn't break.
+    /// Returns where a line has to end, and where the last clause in the line ends.
+    /// The second value is 0 if no clause ends in the line, or if the line needn't break.
     /// </summary>
     (int To, int Clause) FindLineEnd(int from, float width)
     {
@@ -252,7 +253,7 @@ public sealed class TextBlock
     /// <param name="place">the box in the window, in canvas units</param>
     /// <param name="align">l, c or r</param>
     /// <param name="zoom">the permanent scale, for which characters are redrawn</param>
-    /// <param name="motion">the scale of an animation, which stretches them</param>
+    /// <param name="motion">the scale of an animation, which stretches the characters</param>
     internal void Draw(Painter painter, Glyphs glyphs, Box place, char align, bool top, float zoom, float motion,
         float alpha, Color tint)
     {

@@ -22,7 +22,7 @@ static class TextShaping
         && rune is < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0xE00
             or >= 0xF00 and < 0x10A0 or >= 0x1780 and < 0x17E0;
 
-    // These two are invisible and control whether their neighbours join.
+    // U+200C and U+200D are invisible and control whether the characters next to them join.
     static bool GoesOn(int rune) => IsJoined(rune) || rune is 0x200C or 0x200D;
 
     /// <summary>
@@ -88,7 +88,7 @@ static class TextShaping
         return font;
     }
 
-    /// <summary>Returns the typeface of a shape and its glyph there.</summary>
+    /// <summary>Returns the typeface that contains a shape, and the shape's glyph.</summary>
     public static (SKTypeface Face, ushort Glyph) Find(int shape)
     {
         lock (known) return (known[~shape >> 16].Face, (ushort)~shape);

@@ -1,6 +1,7 @@
 namespace Velmora.Screen.Text;
 
-/// <summary>The style of a text. Sizes are in canvas units. <see cref="Width"/> is that of the outline.</summary>
+/// <summary>The style of a text. Sizes are in canvas units.</summary>
+/// <param name="Width">width of the outline</param>
 public sealed record TextStyle(float Size, Color Colour, Color? Outline = null, float Width = 0, bool Bold = false)
 {
     internal FontFace Face => Bold ? FontFace.Bold : FontFace.Regular;

@@ -21,7 +21,7 @@ sealed class FrameLimiter
     public void Wait()
     {
         double now = clock.Elapsed.TotalSeconds;
-        // Slightly short, so that it never conflicts with a driver that does wait.
+        // The delay is slightly short, so that it never conflicts with a driver that waits for the display.
         next = Math.Max(next + each * .99, now);
         if (next - now is > .0005 and var left) Thread.Sleep(TimeSpan.FromSeconds(left));
     }

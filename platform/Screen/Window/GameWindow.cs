@@ -78,7 +78,7 @@ public sealed class GameWindow : Game
         Window.KeyDown += (_, e) =>
         {
             if (script != null) return;
-            // After a slow frame, the characters typed before Enter are still waiting.
+            // After a slow frame, the queue may contain characters that were typed before Enter.
             if (e.Key == Key.Enter) Write();
             app.Keys.Down(e.Key);
         };
@@ -90,7 +90,7 @@ public sealed class GameWindow : Game
             app.Stage.ReleaseAll();
             app.Keys.ReleaseAll();
         };
-        // Scenes save data when they end. They have to do so while there still is a connection.
+        // Scenes save data when they end, so they must end before the connection is closed.
         Exiting += (_, _) =>
         {
             app.Close();
@@ -106,8 +106,8 @@ public sealed class GameWindow : Game
     }
 
     /// <summary>
-    /// Closes the game as if by its close button, with everything saved,
-    /// when the system ends the process. A second signal ends it at once.
+    /// When the system asks the process to end, closes the game as its close button does, so
+    /// that everything is saved. A second signal ends the process at once.
     /// </summary>
     void End(PosixSignalContext signal)
     {
@@ -121,7 +121,7 @@ public sealed class GameWindow : Game
         atlas = new(GraphicsDevice);
         painter = new(GraphicsDevice, new LookCache(app.Art, atlas, stills));
         pace = new();
-        // The window of this driver never has the requested size.
+        // The window of the offscreen driver never has the requested size.
         isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";
         if (script != null) script.Finish = TextureMemory.Finish;
         app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
@@ -135,7 +135,8 @@ public sealed class GameWindow : Game
         GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
     Point Size => asked ?? Buffer;
 
-    // While the window is being resized, the old pictures are stretched. They are redrawn afterwards.
+    // While the player resizes the window, the old pictures are stretched. When the size stays the same, they are
+    // redrawn.
     void Fit()
     {
         var size = Size;
@@ -190,7 +191,7 @@ public sealed class GameWindow : Game
         while (SdlInput.Typed.TryDequeue(out var text)) if (script == null) app.Keys.Type(text);
     }
 
-    /// <summary>Typed text goes into the focused field. Without one, text input is off.</summary>
+    /// <summary>Starts text input for the field that has the focus, or stops it if no field has the focus.</summary>
     void Listen()
     {
         var focus = app.Keys.IsTyping ? app.Stage.Focus : null;

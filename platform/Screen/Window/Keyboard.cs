@@ -43,7 +43,7 @@ public sealed class Keyboard(Stage stage)
         }
         if (!held.Add(key)) return;
         pressed.Add(key);
-        // Pasted now, because Ctrl may be up when a slow frame ends.
+        // Paste at once, because the player may release Ctrl before a slow frame ends.
         if (IsTyping && key == Key.V && ReadClipboard() is { Length: > 0 } text) Type(text);
     }
 

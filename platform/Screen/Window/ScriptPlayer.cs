@@ -14,8 +14,8 @@ namespace Velmora.Screen.Window;
 /// 1    down 1 Skill0            # finger 1 goes down, then moves for 0.2 s, then lifts
 /// +0.1 move 1 1500,700 0.2
 /// +0.3 up 1
-/// 1.5  wait agree               # pauses the script until the widget is visible; the game goes on
-/// 1.5  wait !agree              # until it isn't visible
+/// 1.5  wait agree               # pauses the script, but not the game, until the widget is visible
+/// 1.5  wait !agree              # pauses the script until the widget isn't visible
 /// 1.5  wait agree 20            # fails after 20 seconds; the default is five minutes
 /// 2    key Space 0.3            # held for 0.3 s; the default is one frame
 /// 2.5  type 喵
@@ -24,9 +24,9 @@ namespace Velmora.Screen.Window;
 /// 3    trace on                 # from here on, the game prints what it does
 /// 4    pictures off             # runs without drawing, which is much faster, until "pictures on" or a shot
 /// 60   speed                    # prints the frame rate, the time per frame and the longest one since the last "speed"
-/// 60   time tap shopBtn         # does the rest of the line, and prints the time until its result is drawn
-/// 60   pace on                  # from here on, time passes as for a player, until "pace off"
-/// 60   clock                    # each later "clock NAME" prints the seconds since then
+/// 60   time tap shopBtn         # runs the command after "time", and prints the time until its result is drawn
+/// 60   pace on                  # until "pace off", the game runs as fast as for a player
+/// 60   clock                    # each later "clock NAME" prints the seconds since this line
 /// 61   end
 /// </code>
 /// </summary>
@@ -84,7 +84,7 @@ public sealed class ScriptPlayer
     /// <summary>Whether time passes as it does for a player.</summary>
     internal bool IsPaced { get; private set; }
 
-    /// <summary>Waits until all frames are drawn. Without a window, the driver would do that later.</summary>
+    /// <summary>Waits until all frames are drawn. Without a window, the driver would draw them later.</summary>
     internal Action Finish { get; set; } = static () => { };
 
     internal void Update(App app, float step)
@@ -98,7 +98,7 @@ public sealed class ScriptPlayer
             Console.WriteLine($"{press.What} took {Stopwatch.GetElapsedTime(press.Since).TotalMilliseconds:0} ms");
             timed = null;
         }
-        if (ScreenshotFile != null) return;                                           // the screenshot comes first
+        if (ScreenshotFile != null) return;                                           // first take the screenshot
         foreach (var d in drags)
         {
             float share = (float)Math.Clamp((time - d.Start) / (d.End - d.Start), 0, 1);

@@ -55,8 +55,8 @@ static unsafe class SdlInput
     }
 
     /// <summary>
-    /// Starts text input at this place of the window, next to which the system suggests Chinese
-    /// characters. Null stops it: then the game gets all keys, whatever the player's input method is.
+    /// Starts text input at this place of the window, next to which the system suggests Chinese characters.
+    /// Null stops text input, so that the game gets all keys, whatever the player's input method is.
     /// </summary>
     public static void BeginTextInput(Box? place)
     {
@@ -67,8 +67,8 @@ static unsafe class SdlInput
     }
 
     /// <summary>
-    /// Names a key by its place if its character can't be the name. That applies to letter keys on Cyrillic
-    /// or Greek keyboards, and to digit keys on French ones. Returns null if the character is the name.
+    /// Returns the key at a position of the keyboard, or null if the key's character names it. The character
+    /// doesn't name letter keys on Cyrillic and Greek keyboards, and digit keys on French keyboards.
     /// </summary>
     /// <param name="place">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
     internal static Key? GetKeyByPosition(int place, int written) => place switch

@@ -8,14 +8,14 @@ namespace Velmora.Screen.Window;
 /// </summary>
 public static unsafe class SystemLanguage
 {
-    /// <summary>Returns pairs of language and country, up to an empty one.</summary>
+    /// <summary>Returns pairs of language and country. An empty pair marks the end.</summary>
     [DllImport("SDL2")] static extern nint* SDL_GetPreferredLocales();
     [DllImport("SDL2")] static extern void SDL_free(void* memory);
 
     /// <summary>Returns the first of the player's preferred languages that the game supports, or English.</summary>
     public static string Find()
     {
-        // SDL only reads LANG, which these override.
+        // SDL only reads LANG. These two variables override it.
         var overrides = new[] { "LC_ALL", "LC_MESSAGES" }.Select(Environment.GetEnvironmentVariable);
         if (overrides.FirstOrDefault(static locale => locale is { Length: > 0 }) is { } chosen) return Of([chosen]);
         SdlInput.FindLibrary();

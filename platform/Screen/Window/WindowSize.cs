@@ -39,7 +39,7 @@ sealed class WindowSize(Preferences preferences)
     }
 
     /// <summary>
-    /// Saves the size. That of a maximized window isn't saved, so that the previous one can be restored.
+    /// Saves the size. The size of a maximized window isn't saved, so that the previous size can be restored.
     /// </summary>
     internal void Save(bool isFull, int width, int height)
     {

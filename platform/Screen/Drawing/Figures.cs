@@ -4,9 +4,9 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// Draws figures to a separate texture first and then each as a whole, so that the
-/// parts of a translucent one don't show through. The texture of one rendered frame is
-/// used in the next: nobody notices the delay, and the graphics card never has to wait.
+/// Draws figures to a separate texture, and then copies each figure as a whole. Otherwise the parts
+/// of a translucent figure would show through each other. The texture of one rendered frame is used
+/// in the next frame. Players don't notice the delay, and the graphics card never has to wait.
 /// </summary>
 public sealed partial class Painter
 {
@@ -58,7 +58,7 @@ public sealed partial class Painter
     }
 
     /// <summary>Colours the figure that was drawn last, but not the area around it.</summary>
-    /// <param name="at">the corner of its cell</param>
+    /// <param name="at">the upper left corner of the figure's cell</param>
     public void TintFigure(Vector2 at, Color colour)
     {
         Flush();
@@ -76,7 +76,7 @@ public sealed partial class Painter
     }
 
     /// <summary>Draws a figure from the previous rendered frame in another colour.</summary>
-    /// <param name="part">the part of its cell to draw, in shares</param>
+    /// <param name="part">the part of the figure's cell to draw; the whole cell is (0, 0, 1, 1)</param>
     /// <param name="size">scale, relative to the size in which the figure was drawn</param>
     public void DrawFigure(int number, Vector2 at, Color tint, Box part, float size)
     {

@@ -15,20 +15,20 @@ public sealed partial class Painter
         }
     }
 
-    // Characters below this code point are narrow. The Chinese ones come after it.
+    // Characters below this code point are narrow. Chinese characters are above it.
     const int Narrow = 0x2e80;
 
     /// <summary>
-    /// Whether an outline would swallow the character, so that it
-    /// has to be drawn bolder. Chinese ones have no room for that.
+    /// Whether an outline would hide the character's thin lines, so that they have to
+    /// be drawn bolder. Chinese characters have no room for bolder lines.
     /// </summary>
     internal static bool IsThin(int rune) => rune is >= 0 and < Narrow;
 
     static float Body(Color colour) => colour.G * 2 < colour.A ? Text.Glyphs.Dark : 0;
 
     /// <summary>
-    /// Draws a character of a line. Unless it is moving, it is
-    /// aligned to whole pixels, or to quarters if it is a narrow one.
+    /// Draws a character of a line. A character at its normal size is aligned to
+    /// whole pixels, or to quarters of a pixel if it is narrow.
     /// </summary>
     /// <param name="outline">as in <see cref="Text.Glyphs.Get"/>, but in canvas units</param>
     internal void DrawCharacter(Glyphs glyphs, FontFace face, int rune, Vector2 at, float size, float outline,
